@@ -192,6 +192,9 @@ private:
 // which is called in the transaction in which the node is stopped, loses a race, times out or fails. After a time-out
 // it runs once more, and its rows tell whether a vote was first. The description of such a kind has the effect "kept".
 // One that keeps nothing says so: `static constexpr std::nullptr_t Cancelled = nullptr;`
+//
+// A kind with the effect "outside" may wait, too, until a deadline: after a crash, only its first step counts as cut
+// off.
 class Waits {
 protected:
     static Outcome Wait(json::Value output = nullptr, base::Time until = {}) {

@@ -95,6 +95,30 @@ for (const [what, fail] of Object.entries({
     assert.equal(bot.sent.length, 0, "something is said again");
   });
 
+// How the server ends, and at which attempt to send the answer.
+for (const [end, attempt] of Object.entries({ end: 1, kill: 4 }))
+  test(`an agent's answer that waits for Telegram outlasts a restart: ${end}`, async () => {
+    const { token, bot, workflow } = await offer(agent);
+    bot.fail = Array(99).fill("break");
+    models.questions.length = 0;
+    await telegram.write(token, "/go");
+    await until(() => bot.fail.length === 99 - attempt, "the answer isn't sent");
+    const begin = Date.now();
+    await server[end]();
+    const duration = Date.now() - begin;
+    bot.fail = [];
+    await server.start();
+    assert.ok(duration < 3000, `the server ends after ${duration} ms`);
+    assert.equal((await telegram.answer(token)).text, "You said: /go");
+    const run = await endOf(workflow);
+    assert.equal(run.status, "done");
+    assert.equal(models.questions.length, 1);
+    const { apps } = await owner.post("/v1/execution/get", { uid: run.uid });
+    const [output] = apps.find(({ instId }) => instId === "work").runtime.output;
+    assert.deepEqual([output.content, output.unsent], ["You said: /go", undefined]);
+    assert.equal(bot.sent.length, 0, "something is said again");
+  });
+
 test("a run fails whose answer Telegram refuses, and the agent doesn't work anew", async () => {
   const errorHandler = { operation: "retry", retryCount: 3, retryInterval: 0 };
   const { token, bot, workflow } = await offer(() => ({ ...agent(), errorHandler }));

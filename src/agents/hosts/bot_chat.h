@@ -24,9 +24,13 @@ public:
     // The tools that the model has called are done, and it will speak anew.
     virtual void EndTurn() {}
     virtual void SendFile(const base::NamedFile& file) = 0;
-    // What the agent says at the end. Throws Error when the chat can't take it, also not a little later. `stop` cuts
-    // off the attempts.
-    virtual void Answer(const std::string& text, const std::stop_token& stop) = 0;
+    // What the agent says at the end. Returns what the chat can't take now, but may take later. Throws Error for what
+    // it never takes.
+    struct Unsent {
+        std::string text;
+        std::string reason;
+    };
+    virtual std::optional<Unsent> Answer(const std::string& text) = 0;
 };
 
 // To whom belongs what is said in a run.
@@ -40,8 +44,8 @@ struct ConversationKey {
 class BotChats {
 public:
     virtual ~BotChats() = default;
-    // Null when no chat has started the run, or agents don't talk there.
-    virtual std::unique_ptr<BotChat> Of(const runs::Run& run) = 0;
+    // Null when no chat has started the run, or agents don't talk there. `stop` cuts off what the agent is saying.
+    virtual std::unique_ptr<BotChat> Of(const runs::Run& run, const std::stop_token& stop) = 0;
     // Whatever a node remembers, it keeps under this key. Nothing when no chat has started the run.
     virtual std::optional<ConversationKey> ConversationOf(const runs::Run& run) = 0;
     // Whether a message without any words has started the run, such as a voice note or a sticker.

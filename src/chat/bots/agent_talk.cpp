@@ -1,36 +1,25 @@
 #include "chat/bots/agent_talk.h"
 
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 
 #include "agents/loop/stream_sanitizer.h"
 #include "base/log/log.h"
-#include "base/sleep.h"
-#include "base/steady_clock.h"
 #include "base/text/values.h"
 #include "chat/bots/chat_texts.h"
-#include "chat/bots/long_texts.h"
 #include "chat/bots/platform.h"
 #include "chat/platforms/post.h"
-#include "runs/live/run.h"
 
 namespace chat {
-namespace {
 
-using namespace std::chrono_literals;
-
-constexpr auto kFirstPause = 2s;
-constexpr auto kMaxOutage = 2min;
-
-}  // namespace
-
-std::unique_ptr<agents::BotChat> Platform::Talk(const ChatMessage& message, const runs::Run&) {
-    return std::make_unique<AgentTalk>(*this, message.chat, message.sender, texts_);
+std::unique_ptr<agents::BotChat> Platform::Talk(const ChatMessage& message, const std::stop_token& stop) {
+    return std::make_unique<AgentTalk>(*this, message.chat, message.sender, texts_, stop);
 }
 
 std::string AgentTalk::Bot() const { return std::string(platform_.key); }
 
 void AgentTalk::Say(const std::string& markdown) {
-    if (!markdown.empty()) platform_.Say(chat_, "===== agent =====", markdown);
+    if (!markdown.empty()) platform_.Say(chat_, "===== agent =====", markdown, stop_);
 }
 
 bool AgentTalk::TryToSay(const std::string& markdown) try {
@@ -51,19 +40,17 @@ void AgentTalk::OnStepMarkdown(const std::string& text, const std::string&) {
     step_text_ = TryToSay(visible) ? visible : "";
 }
 
-void AgentTalk::Answer(const std::string& text, const std::stop_token& stop) {
-    if (HasJustSaid(text)) return;
-    const base::SteadyTime end = base::SteadyNow() + kMaxOutage;
+std::optional<AgentTalk::Unsent> AgentTalk::Answer(const std::string& text) {
+    if (HasJustSaid(text)) return std::nullopt;
     // Piece by piece, so that what has arrived isn't said again.
-    for (const std::string& piece : Split(text))
-        for (std::chrono::milliseconds pause = kFirstPause;; pause *= 2) try {
-                Say(piece);
-                break;
-            } catch (const base::Error& error) {
-                if (IsFinal(error) || stop.stop_requested() || base::SteadyNow() + pause > end) throw;
-                base::log::Warning("[{}] an answer has to wait: {}", platform_.key, error.what());
-                base::Sleep(pause, stop);
-            }
+    const std::vector<std::string> pieces = Split(text, max_text_);
+    for (auto next = pieces.begin(); next != pieces.end(); ++next) try {
+            Say(*next);
+        } catch (const base::Error& error) {
+            if (IsFinal(error) && !stop_.stop_requested()) throw;
+            return Unsent{fmt::format("{}", fmt::join(next, pieces.end(), "\n")), error.what()};
+        }
+    return std::nullopt;
 }
 
 void AgentTalk::EndTurn() {

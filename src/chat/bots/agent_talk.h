@@ -6,6 +6,7 @@
 
 #include "agents/hosts/bot_chat.h"
 #include "chat/bots/bot.h"
+#include "chat/bots/long_texts.h"
 
 namespace chat {
 
@@ -15,8 +16,15 @@ class Platform;
 // How an agent talks to a chat: each thing that it says is a message of its own.
 class AgentTalk : public agents::BotChat {
 public:
-    AgentTalk(Platform& platform, Chat chat, std::string person, const ChatTexts& texts)
-        : platform_(platform), chat_(std::move(chat)), person_(std::move(person)), texts_(texts) {}
+    // `max_text` is what the platform takes as one message, in bytes.
+    AgentTalk(Platform& platform, Chat chat, std::string person, const ChatTexts& texts, std::stop_token stop,
+              std::size_t max_text = kMaxText)
+        : platform_(platform),
+          chat_(std::move(chat)),
+          stop_(std::move(stop)),
+          person_(std::move(person)),
+          texts_(texts),
+          max_text_(max_text) {}
 
     std::string ChatId() const override { return person_; }
     std::string Bot() const override;
@@ -24,23 +32,26 @@ public:
     void EndTurn() override;
     void OnToolResult(const std::string& title, const std::string& result, const std::string& error) override;
     void SendFile(const base::NamedFile& file) override;
-    // Says nothing that the agent has just said while it worked. While the platform is away, tries on for two minutes.
-    void Answer(const std::string& text, const std::stop_token& stop) override;
+    // Says nothing that the agent has just said while it worked.
+    std::optional<Unsent> Answer(const std::string& text) override;
 
 protected:
     // Throws Error when the platform doesn't take it.
     virtual void Say(const std::string& markdown);
     // False when it isn't said, which is logged: it must not end the agent's work.
     bool TryToSay(const std::string& markdown);
-    bool HasJustSaid(const std::string& text) const;
 
     Platform& platform_;
     const Chat chat_;
+    const std::stop_token stop_;
     std::string step_text_;  // what the agent has said last beside a call of a tool
 
 private:
+    bool HasJustSaid(const std::string& text) const;
+
     const std::string person_;
     const ChatTexts& texts_;
+    const std::size_t max_text_;
     std::mutex step_;             // held while it is said, so that results come after it
     bool has_said_step_ = false;  // in this turn
 };

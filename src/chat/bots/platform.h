@@ -13,9 +13,6 @@
 namespace agents {
 class BotChat;
 }
-namespace runs {
-class Run;
-}
 
 namespace chat {
 
@@ -67,16 +64,17 @@ public:
 
     // Writes Markdown to the chat. Only DingTalk shows the title. These throw Error when it isn't delivered, whose text
     // holds neither an address nor a secret.
-    virtual void Say(const Chat& chat, const std::string& title, const std::string& markdown) = 0;
+    virtual void Say(const Chat& chat, const std::string& title, const std::string& markdown,
+                     const std::stop_token& stop) = 0;
     virtual void SendFile(const Chat& chat, const base::NamedFile& file) = 0;
     // Answers a command that every bot knows. The text is in the platform's own markup, which `Escape` protects; tips
     // are as their author has written them.
     virtual void Help(const ChatMessage& message, const std::string& title, const std::string& text) {
-        Say(message.chat, title, text);
+        Say(message.chat, title, text, {});
     }
     virtual std::string Escape(std::string_view text) const { return std::string(text); }
     // The way in which agents of a run talk to the chat in which the message has started it.
-    virtual std::unique_ptr<agents::BotChat> Talk(const ChatMessage& message, const runs::Run& run);
+    virtual std::unique_ptr<agents::BotChat> Talk(const ChatMessage& message, const std::stop_token& stop);
 
     // After a change of the bot's credential: `before` is null for a new one, `after` for a deleted one. Somebody waits
     // for it, and sees what it throws.

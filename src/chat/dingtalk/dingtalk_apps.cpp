@@ -28,8 +28,8 @@ std::string TextIn(const json::Object& answer, std::string_view key) {
     return std::string(value->get_string());
 }
 
-http::Outgoing Request(const std::string& url, const json::Object& body) {
-    http::Outgoing request{.method = "POST", .url = url, .body = json::Text(body)};
+http::Outgoing Request(const std::string& url, const json::Object& body, const std::stop_token& stop) {
+    http::Outgoing request{.method = "POST", .url = url, .body = json::Text(body), .stop = stop};
     request.headers.Add("Content-Type", "application/json");
     // Some functions answer with XML otherwise.
     request.headers.Add("Accept", "application/json");
@@ -47,33 +47,34 @@ std::string DingtalkApps::OpenStream(const App& app, const std::stop_token& stop
     const auto subscription = [](std::string_view type, std::string_view topic) {
         return json::Object{{"type", type}, {"topic", topic}};
     };
-    http::Outgoing request =
+    const http::Outgoing request =
         Request(api_ + "/v1.0/gateway/connections/open",
                 {{"clientId", app.clientId},
                  {"clientSecret", app.clientSecret},
                  {"ua", ""},
                  {"subscriptions",
-                  json::Array{subscription("EVENT", "*"), subscription("CALLBACK", "/v1.0/im/bot/messages/get")}}});
-    request.stop = stop;
+                  json::Array{subscription("EVENT", "*"), subscription("CALLBACK", "/v1.0/im/bot/messages/get")}}},
+                stop);
     const json::Object answer = Ask(client_, request, kVerdict);
     return fmt::format("{}?ticket={}", TextIn(answer, "endpoint"), http::EncodePercent(TextIn(answer, "ticket")));
 }
 
-void DingtalkApps::Answer(const std::string& session_webhook, const std::string& title, const std::string& markdown) {
+void DingtalkApps::Answer(const std::string& session_webhook, const std::string& title, const std::string& markdown,
+                          const std::stop_token& stop) {
     Ask(client_,
         Request(session_webhook,
-                {{"msgtype", "markdown"}, {"markdown", json::Object{{"title", title}, {"text", markdown}}}}),
+                {{"msgtype", "markdown"}, {"markdown", json::Object{{"title", title}, {"text", markdown}}}}, stop),
         kOldVerdict);
 }
 
-json::Object DingtalkApps::WithToken(const App& app,
-                                     const std::function<json::Object(const std::string& token)>& call) {
+json::Object DingtalkApps::WithToken(const App& app, const std::function<json::Object(const std::string& token)>& call,
+                                     const std::stop_token& stop) {
     const auto fetch = [&]() -> AccessTokens::Token {
         try {
-            const json::Object answer = Ask(
-                client_,
-                Request(api_ + "/v1.0/oauth2/accessToken", {{"appKey", app.clientId}, {"appSecret", app.clientSecret}}),
-                kVerdict);
+            const json::Object answer = Ask(client_,
+                                            Request(api_ + "/v1.0/oauth2/accessToken",
+                                                    {{"appKey", app.clientId}, {"appSecret", app.clientSecret}}, stop),
+                                            kVerdict);
             std::int64_t seconds = 0;
             if (const json::Value* const lifetime = answer.if_contains("expireIn")) json::Read(*lifetime, seconds);
             return {TextIn(answer, "accessToken"),
@@ -85,31 +86,34 @@ json::Object DingtalkApps::WithToken(const App& app,
     return tokens_.Use(app.clientId, app.clientSecret, fetch, call);
 }
 
-json::Object DingtalkApps::Call(const App& app, std::string_view path, const json::Object& body) {
-    return WithToken(app, [&](const std::string& token) {
-        http::Outgoing request = Request(fmt::format("{}{}", api_, path), body);
+json::Object DingtalkApps::Call(const App& app, std::string_view path, const json::Object& body,
+                                const std::stop_token& stop) {
+    const auto call = [&](const std::string& token) {
+        http::Outgoing request = Request(fmt::format("{}{}", api_, path), body, stop);
         request.headers.Add("x-acs-dingtalk-access-token", token);
         return Ask(client_, request, kVerdict);
-    });
+    };
+    return WithToken(app, call, stop);
 }
 
 void DingtalkApps::SendToPerson(const App& app, const std::string& user, std::string_view kind,
-                                const json::Object& message) {
+                                const json::Object& message, const std::stop_token& stop) {
     const json::Object answer = Call(app, "/v1.0/robot/oToMessages/batchSend",
                                      {{"robotCode", app.robotCode},
                                       {"userIds", json::Array{json::Value(user)}},
                                       {"msgKey", kind},
-                                      {"msgParam", json::Text(message)}});
+                                      {"msgParam", json::Text(message)}},
+                                     stop);
     // Whom a message doesn't reach is named in an answer that says that all went well.
     for (const std::string_view list : {"invalidStaffIdList", "flowControlledStaffIdList"})
         if (const json::Value* const missed = answer.if_contains(list);
             missed && missed->is_array() && !missed->get_array().empty())
-            base::ThrowInternal(fmt::format("DingTalk doesn't deliver to this person ({})", list));
+            throw Refusal(200, "DingTalk doesn't deliver to this person", std::string(list));
 }
 
 void DingtalkApps::SendMarkdown(const App& app, const std::string& user, const std::string& title,
-                                const std::string& markdown) {
-    SendToPerson(app, user, "sampleMarkdown", {{"title", title}, {"text", markdown}});
+                                const std::string& markdown, const std::stop_token& stop) {
+    SendToPerson(app, user, "sampleMarkdown", {{"title", title}, {"text", markdown}}, stop);
 }
 
 void DingtalkApps::SendFile(const App& app, const std::string& user, const base::NamedFile& file) {

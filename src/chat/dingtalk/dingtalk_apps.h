@@ -27,19 +27,24 @@ public:
     std::string OpenStream(const App& app, const std::stop_token& stop);
 
     // Answers a message, at the address that has come with it.
-    void Answer(const std::string& session_webhook, const std::string& title, const std::string& markdown);
+    void Answer(const std::string& session_webhook, const std::string& title, const std::string& markdown,
+                const std::stop_token& stop);
 
     // Lets the robot write to a person, or send a file.
-    void SendMarkdown(const App& app, const std::string& user, const std::string& title, const std::string& markdown);
+    void SendMarkdown(const App& app, const std::string& user, const std::string& title, const std::string& markdown,
+                      const std::stop_token& stop);
     void SendFile(const App& app, const std::string& user, const base::NamedFile& file);
 
     // Where a file lies that somebody has sent to the robot.
     std::string FindFile(const App& app, const std::string& download_code);
 
 private:
-    json::Object Call(const App& app, std::string_view path, const json::Object& body);
-    json::Object WithToken(const App& app, const std::function<json::Object(const std::string& token)>& call);
-    void SendToPerson(const App& app, const std::string& user, std::string_view kind, const json::Object& message);
+    json::Object Call(const App& app, std::string_view path, const json::Object& body,
+                      const std::stop_token& stop = {});
+    json::Object WithToken(const App& app, const std::function<json::Object(const std::string& token)>& call,
+                           const std::stop_token& stop = {});
+    void SendToPerson(const App& app, const std::string& user, std::string_view kind, const json::Object& message,
+                      const std::stop_token& stop = {});
     std::string UploadMedia(const App& app, std::string_view kind, const base::NamedFile& file);
 
     http::Client& client_;

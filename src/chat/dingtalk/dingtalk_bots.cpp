@@ -165,14 +165,15 @@ std::string_view DingtalkBots::RefusalOf(const ChatMessage& message) const {
     return is_text ? "" : "notice_dingtalk_robotcode_not_set";
 }
 
-void DingtalkBots::Say(const Chat& chat, const std::string& title, const std::string& markdown) {
+void DingtalkBots::Say(const Chat& chat, const std::string& title, const std::string& markdown,
+                       const std::stop_token& stop) {
     const auto reply = json::To<DingtalkReply>(json::Parse(chat.replyTo));
     const auto& app = chat.bot.As<accounts::DingTalkApp>();
     for (const std::string& piece : Split(markdown)) {
         if (base::Now() < base::Time(std::chrono::milliseconds(reply.sessionWebhookExpiredTime)))
-            client_.Answer(reply.sessionWebhook, title, piece);
+            client_.Answer(reply.sessionWebhook, title, piece, stop);
         else if (!app.robotCode.empty() && !reply.senderStaffId.empty())
-            client_.SendMarkdown(app, reply.senderStaffId, title, piece);
+            client_.SendMarkdown(app, reply.senderStaffId, title, piece, stop);
         else
             base::ThrowInvalid(
                 "DingTalk takes no more answers to this message, and writing to the person needs a robot code");
@@ -188,7 +189,7 @@ void DingtalkBots::SendFile(const Chat& chat, const base::NamedFile& file) {
 void DingtalkBots::Help(const ChatMessage& message, const std::string& title, const std::string& text) {
     // This tip is written as plain text, of whose line breaks Markdown would make blanks.
     const bool is_tip = title == "===== help =====";
-    Say(message.chat, title, is_tip ? boost::replace_all_copy(text, "\n", "\n\n") : text);
+    Say(message.chat, title, is_tip ? boost::replace_all_copy(text, "\n", "\n\n") : text, {});
 }
 
 }  // namespace chat

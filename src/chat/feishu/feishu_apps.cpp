@@ -66,11 +66,11 @@ std::string WithoutBlankLines(std::string_view text) {
 
 }  // namespace
 
-AccessTokens::Token FeishuApps::GetFeishuTenantAccessToken(const App& app) try {
-    const json::Object answer = Ask(client_,
-                                    JsonRequest(api_ + "/open-apis/auth/v3/tenant_access_token/internal",
-                                                {{"app_id", app.appId}, {"app_secret", app.appSecret}}),
-                                    kVerdict);
+AccessTokens::Token FeishuApps::GetFeishuTenantAccessToken(const App& app, const std::stop_token& stop) try {
+    http::Outgoing request = JsonRequest(api_ + "/open-apis/auth/v3/tenant_access_token/internal",
+                                         {{"app_id", app.appId}, {"app_secret", app.appSecret}});
+    request.stop = stop;
+    const json::Object answer = Ask(client_, request, kVerdict);
     return {TextIn(answer, "tenant_access_token"), SecondsIn(answer, "expire") - kTokenReserve};
 } catch (const base::Error& error) {
     base::ThrowInternal(fmt::format("failed to get tenant_access_token: {}", error.what()));
@@ -83,21 +83,22 @@ json::Object FeishuApps::Call(const App& app, http::Outgoing request) {
     };
     for (int attempt = 1;; ++attempt) try {
             return tokens_.Use(
-                app.appId, app.appSecret, [&] { return GetFeishuTenantAccessToken(app); }, call);
+                app.appId, app.appSecret, [&] { return GetFeishuTenantAccessToken(app, request.stop); }, call);
         } catch (const Refusal& refusal) {
             if (refusal.PlatformCode() != kTooOften || attempt == kMaxAttempts) throw;
             base::Sleep(attempt * 1s, request.stop);
         }
 }
 
-void FeishuApps::Send(const App& app, const std::string& open_id, std::string_view kind, const json::Object& content) {
+void FeishuApps::Send(const App& app, const std::string& open_id, std::string_view kind, const json::Object& content,
+                      const std::stop_token& stop) {
+    // By its uuid, a message that is sent again arrives once.
+    http::Outgoing request = JsonRequest(
+        api_ + "/open-apis/im/v1/messages?receive_id_type=open_id",
+        {{"receive_id", open_id}, {"msg_type", kind}, {"content", json::Text(content)}, {"uuid", base::UUID()}});
+    request.stop = stop;
     try {
-        Call(app, JsonRequest(api_ + "/open-apis/im/v1/messages?receive_id_type=open_id",
-                              // By its uuid, a message that is sent again arrives once.
-                              {{"receive_id", open_id},
-                               {"msg_type", kind},
-                               {"content", json::Text(content)},
-                               {"uuid", base::UUID()}}));
+        Call(app, std::move(request));
     } catch (const Refusal& refusal) {
         throw base::Error(IsFinal(refusal) ? base::codes::kInvalidParams : base::codes::kInternal,
                           fmt::format("failed to send message: HTTP {}, code {}, msg {}", refusal.Status(),
@@ -105,9 +106,10 @@ void FeishuApps::Send(const App& app, const std::string& open_id, std::string_vi
     }
 }
 
-void FeishuApps::SendMarkdown(const App& app, const std::string& open_id, std::string_view markdown) {
+void FeishuApps::SendMarkdown(const App& app, const std::string& open_id, std::string_view markdown,
+                              const std::stop_token& stop) {
     const json::Array paragraph{json::Object{{"tag", "md"}, {"text", WithoutBlankLines(markdown)}}};
-    Send(app, open_id, "post", {{"zh_cn", json::Object{{"title", ""}, {"content", json::Array{paragraph}}}}});
+    Send(app, open_id, "post", {{"zh_cn", json::Object{{"title", ""}, {"content", json::Array{paragraph}}}}}, stop);
 }
 
 void FeishuApps::Reply(const App& app, const std::string& message_id, std::string_view text) {
@@ -155,7 +157,7 @@ void FeishuApps::FetchResource(const App& app, const std::string& message_id, co
         return json::Object();
     };
     tokens_.Use(
-        app.appId, app.appSecret, [&] { return GetFeishuTenantAccessToken(app); }, call);
+        app.appId, app.appSecret, [&] { return GetFeishuTenantAccessToken(app, {}); }, call);
 }
 
 FeishuApps::EventServer FeishuApps::FindEventServer(const App& app, std::stop_token stop) {

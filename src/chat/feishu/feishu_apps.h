@@ -25,7 +25,8 @@ public:
         : client_(client), api_(api), tokens_(cache) {}
 
     // These write to the person with this open id.
-    void SendMarkdown(const App& app, const std::string& open_id, std::string_view markdown);
+    void SendMarkdown(const App& app, const std::string& open_id, std::string_view markdown,
+                      const std::stop_token& stop);
     // A picture arrives as one. Throws Error for a file that Feishu doesn't take.
     void SendFile(const App& app, const std::string& open_id, const base::NamedFile& file);
 
@@ -45,9 +46,10 @@ public:
     EventServer FindEventServer(const App& app, std::stop_token stop);
 
 private:
-    AccessTokens::Token GetFeishuTenantAccessToken(const App& app);
+    AccessTokens::Token GetFeishuTenantAccessToken(const App& app, const std::stop_token& stop);
     json::Object Call(const App& app, http::Outgoing request);
-    void Send(const App& app, const std::string& open_id, std::string_view kind, const json::Object& content);
+    void Send(const App& app, const std::string& open_id, std::string_view kind, const json::Object& content,
+              const std::stop_token& stop = {});
     // Returns the content of the message that shows the file.
     json::Object Upload(const App& app, const std::string& type, http::Form form);
 

@@ -173,8 +173,8 @@ std::string FeishuBots::Download(const Bot& bot, const std::string& message_id, 
     return path;
 }
 
-void FeishuBots::Say(const Chat& chat, const std::string&, const std::string& markdown) {
-    for (const std::string& piece : Split(markdown)) apps_.SendMarkdown(AppOf(chat.bot), chat.replyTo, piece);
+void FeishuBots::Say(const Chat& chat, const std::string&, const std::string& markdown, const std::stop_token& stop) {
+    for (const std::string& piece : Split(markdown)) apps_.SendMarkdown(AppOf(chat.bot), chat.replyTo, piece, stop);
 }
 
 void FeishuBots::SendFile(const Chat& chat, const base::NamedFile& file) {

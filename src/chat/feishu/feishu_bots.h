@@ -25,7 +25,8 @@ public:
     ChatMessage Read(const Bot& bot, const json::Object& event) const override;
     ai::BotAppResponseData Describe(const Bot& bot, const json::Object& event, const std::string& command) override;
 
-    void Say(const Chat& chat, const std::string& title, const std::string& markdown) override;
+    void Say(const Chat& chat, const std::string& title, const std::string& markdown,
+             const std::stop_token& stop) override;
     void SendFile(const Chat& chat, const base::NamedFile& file) override;
 
 private:

@@ -92,7 +92,7 @@ void MessageFlow::Notify(const Turn& turn, std::string_view key) {
     services_.log.MarkHandled(turn.bot.id, turn.message.id);
     services_.answers.Answer(turn.bot, "answer a message",
                              [&platform = turn.platform, chat = turn.message.chat, text = services_.texts(key)] {
-                                 platform.Say(chat, "===== notice =====", text);
+                                 platform.Say(chat, "===== notice =====", text, {});
                              });
 }
 

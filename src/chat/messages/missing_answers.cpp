@@ -91,7 +91,7 @@ void MissingAnswers::Tell(const runs::Run& run, std::string_view key) {
     chats_.NoteAnswer(run, origin->message.chat.id);
     answers_.Answer(origin->message.chat.bot, "tell that no answer comes",
                     [&platform = origin->platform, chat = origin->message.chat, text = texts_(key)] {
-                        platform.Say(chat, "===== agent =====", text);
+                        platform.Say(chat, "===== agent =====", text, {});
                     });
 }
 

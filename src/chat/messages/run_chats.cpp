@@ -54,9 +54,9 @@ bool RunChats::HasAnswered(const runs::Run& run) try {
     return false;
 }
 
-std::unique_ptr<agents::BotChat> RunChats::Of(const runs::Run& run) {
+std::unique_ptr<agents::BotChat> RunChats::Of(const runs::Run& run, const std::stop_token& stop) {
     const std::optional<Origin> origin = OriginOf(run);
-    return origin && origin->platform.HasCommands() ? origin->platform.Talk(origin->message, run) : nullptr;
+    return origin && origin->platform.HasCommands() ? origin->platform.Talk(origin->message, stop) : nullptr;
 }
 
 bool RunChats::SaysNothing(const runs::Run& run) {

@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <optional>
+#include <stop_token>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -29,7 +30,7 @@ public:
     RunChats(Bots& bots, runs::Runs& runs, storage::Databases& databases, state::Cache& cache)
         : bots_(bots), runs_(runs), databases_(databases), cache_(cache) {}
 
-    std::unique_ptr<agents::BotChat> Of(const runs::Run& run) override;
+    std::unique_ptr<agents::BotChat> Of(const runs::Run& run, const std::stop_token& stop) override;
     std::optional<agents::ConversationKey> ConversationOf(const runs::Run& run) override;
     bool SaysNothing(const runs::Run& run) override;
     std::vector<std::string> FilesOf(const runs::Run& run) override;

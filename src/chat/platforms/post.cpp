@@ -74,7 +74,7 @@ bool IsFinal(const base::Error& error) {
     const auto* const refusal = dynamic_cast<const Refusal*>(&error);
     if (!refusal) return error.Code() == base::codes::kInvalidParams;
     // WeCom's "system busy" and "too often", and "too often" of DingTalk's and Feishu's robots, come with status 200.
-    constexpr std::string_view kLater[] = {"-1", "45009", "130101", "9499", "11232"};
+    constexpr std::string_view kLater[] = {"-1", "45009", "130101", "9499", "11232", "flowControlledStaffIdList"};
     if (std::ranges::find(kLater, refusal->PlatformCode()) != std::end(kLater)) return false;
     return !refusal->PlatformCode().empty() &&
            (refusal->Status() < 300 || refusal->Status() == 400 || refusal->Status() == 403);

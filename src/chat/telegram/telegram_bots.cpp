@@ -260,9 +260,9 @@ bool TelegramBots::Permits(const std::vector<std::string>& users, const std::str
     return sender != "0" && std::ranges::find(ids, sender) != ids.end();
 }
 
-void TelegramBots::Say(const Chat& chat, const std::string&, const std::string& markdown) {
+void TelegramBots::Say(const Chat& chat, const std::string&, const std::string& markdown, const std::stop_token& stop) {
     for (const std::string& piece : Split(markdown))
-        services_.client.SendMarkdown(TokenOf(chat.bot), chat.id, piece, {}, chat.replyTo);
+        services_.client.SendMarkdown(TokenOf(chat.bot), chat.id, piece, stop, chat.replyTo);
 }
 
 void TelegramBots::SendFile(const Chat& chat, const base::NamedFile& file) {

@@ -52,7 +52,8 @@ public:
     ai::BotAppResponseData Describe(const Bot& bot, const json::Object& update, const std::string& command) override;
     bool Permits(const std::vector<std::string>& users, const std::string& sender) const override;
 
-    void Say(const Chat& chat, const std::string& title, const std::string& markdown) override;
+    void Say(const Chat& chat, const std::string& title, const std::string& markdown,
+             const std::stop_token& stop) override;
     void SendFile(const Chat& chat, const base::NamedFile& file) override;
     void Help(const ChatMessage& message, const std::string& title, const std::string& text) override;
     std::string Escape(std::string_view text) const override { return EscapeHtml(text); }

@@ -71,7 +71,8 @@ WsFrame AiBotConnections::SendOnce(const std::string& bot_id, const WsFrame& fra
     return json::To<WsFrame>(json::Parse(answered->get_future().get()));
 }
 
-WsFrame AiBotConnections::Send(const std::string& bot_id, const WsFrame& frame, std::chrono::milliseconds patience) {
+WsFrame AiBotConnections::Send(const std::string& bot_id, const WsFrame& frame, std::chrono::milliseconds patience,
+                               const std::stop_token& stop) {
     for (const auto end = Clock::now() + patience;; base::Sleep(kPause, stop_.get_token())) {
         try {
             return SendOnce(bot_id, frame);
@@ -79,7 +80,7 @@ WsFrame AiBotConnections::Send(const std::string& bot_id, const WsFrame& frame, 
             if (!IsPassing(error)) throw;
             // A node that is cut off so runs again after the restart.
             if (stop_.stop_requested()) throw storage::Unavailable("the server is stopping");
-            if (Clock::now() >= end)
+            if (stop.stop_requested() || Clock::now() >= end)
                 throw base::Error(base::codes::kNotReady,
                                   "wecom-aibot client is not connected, please ensure the bot is running",
                                   error.what());

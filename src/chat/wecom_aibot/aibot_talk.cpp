@@ -15,8 +15,8 @@ constexpr auto kUpdateInterval = 200ms;
 
 }  // namespace
 
-AiBotTalk::AiBotTalk(WecomAiBots& bots, Chat chat, std::string person, const ChatTexts& texts)
-    : AgentTalk(bots, std::move(chat), std::move(person), texts), bots_(bots) {}
+AiBotTalk::AiBotTalk(WecomAiBots& bots, Chat chat, std::string person, const ChatTexts& texts, std::stop_token stop)
+    : AgentTalk(bots, std::move(chat), std::move(person), texts, std::move(stop), kMaxAiBotText), bots_(bots) {}
 
 void AiBotTalk::OnDraft(const std::string& text) {
     if (base::Trim(text).empty()) return;
@@ -44,7 +44,7 @@ void AiBotTalk::Show(const std::stop_token& stop) {
                 lock.unlock();
                 try {
                     const std::string text = Split(draft.text, kMaxAiBotText).front();
-                    if (!bots_.ReplyStream(chat_, draft.streamId, text, false)) return;
+                    if (!bots_.ReplyStream(chat_, draft.streamId, text, false, stop_)) return;
                 } catch (const base::Error& error) {
                     base::log::Debug("[wecom-aibot] a draft can't be shown: {}", error.what());
                 }
@@ -67,8 +67,8 @@ void AiBotTalk::Finish(const std::string& text) {
     const std::vector<std::string> pieces = Split(base::Trim(text).empty() ? draft.text : text, kMaxAiBotText);
     if (draft.streamId.empty()) draft.streamId = GenerateReqID("stream");
     for (const std::string& piece : pieces)
-        if (&piece != &pieces.front() || !bots_.ReplyStream(chat_, draft.streamId, piece, true))
-            bots_.Say(chat_, "", piece);
+        if (&piece != &pieces.front() || !bots_.ReplyStream(chat_, draft.streamId, piece, true, stop_))
+            bots_.Say(chat_, "", piece, stop_);
     if (base::Trim(text).empty() && !draft.text.empty()) step_text_ = draft.text;
 }
 

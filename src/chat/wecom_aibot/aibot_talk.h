@@ -15,16 +15,12 @@ class WecomAiBots;
 // How an agent talks on WeCom: what its model is saying is one message that grows.
 class AiBotTalk final : public AgentTalk {
 public:
-    AiBotTalk(WecomAiBots& bots, Chat chat, std::string person, const ChatTexts& texts);
+    AiBotTalk(WecomAiBots& bots, Chat chat, std::string person, const ChatTexts& texts, std::stop_token stop);
     // After a stopped run, what people have read so far stays.
     ~AiBotTalk() override { TryToFinish(); }
 
     void OnDraft(const std::string& text) override;
     void EndTurn() override;
-    // The bots themselves wait until they are connected.
-    void Answer(const std::string& text, const std::stop_token& /*stop*/) override {
-        Finish(HasJustSaid(text) ? "" : text);
-    }
 
 protected:
     void Say(const std::string& markdown) override { Finish(markdown); }

@@ -11,6 +11,7 @@
 #include "chat/bots/chat_texts.h"
 #include "chat/bots/long_texts.h"
 #include "chat/messages/message_flow.h"
+#include "chat/platforms/post.h"
 #include "chat/wecom_aibot/aibot_talk.h"
 #include "chat/wecom_aibot/received_messages.h"
 
@@ -132,7 +133,7 @@ void WecomAiBots::Welcome(const Bot& bot, const std::string& req_id) {
     const std::string text =
         help.enableBuiltinCmd && !help.helpCmdTip.empty() ? help.helpCmdTip : "你好！有什么可以帮您的？";
     answers_.Answer(bot, "welcome somebody", [this, chat = Chat{bot, "", req_id}, text] {
-        Respond(chat, kWelcome, {{"msgtype", "text"}, {"text", json::Object{{"content", text}}}}, 0s);
+        Respond(chat, kWelcome, {{"msgtype", "text"}, {"text", json::Object{{"content", text}}}}, 0s, {});
     });
 }
 
@@ -168,39 +169,40 @@ ai::BotAppResponseData WecomAiBots::Describe(const Bot& bot, const json::Object&
 }
 
 bool WecomAiBots::Respond(const Chat& chat, std::string_view command, json::Object body,
-                          std::chrono::milliseconds patience) {
+                          std::chrono::milliseconds patience, const std::stop_token& stop) {
     if (chat.replyTo.empty()) return false;
     const WsFrame answer = connections_.Send(
-        chat.bot.id, {.cmd = std::string(command), .headers = {chat.replyTo}, .body = std::move(body)}, patience);
+        chat.bot.id, {.cmd = std::string(command), .headers = {chat.replyTo}, .body = std::move(body)}, patience, stop);
     if (answer.errcode != 0)
         base::log::Info("[wecom-aibot {}] no more answers to {}: errcode={}, errmsg={}", chat.bot.credentialId,
                         chat.replyTo, answer.errcode, answer.errmsg);
     return answer.errcode == 0;
 }
 
-json::Object WecomAiBots::Request(const Bot& bot, std::string_view command, json::Object body) {
+json::Object WecomAiBots::Request(const Bot& bot, std::string_view command, json::Object body,
+                                  const std::stop_token& stop) {
     WsFrame answer = connections_.Send(
-        bot.id, {.cmd = std::string(command), .headers = {GenerateReqID(command)}, .body = std::move(body)}, kPatience);
-    if (answer.errcode != 0)
-        base::ThrowInternal(fmt::format("reply ack error: errcode={}, errmsg={}", answer.errcode, answer.errmsg));
+        bot.id, {.cmd = std::string(command), .headers = {GenerateReqID(command)}, .body = std::move(body)}, kPatience,
+        stop);
+    if (answer.errcode != 0) throw Refusal(200, answer.errmsg, std::to_string(answer.errcode));
     return std::move(answer.body);
 }
 
-void WecomAiBots::Say(const Chat& chat, const std::string&, const std::string& markdown) {
+void WecomAiBots::Say(const Chat& chat, const std::string&, const std::string& markdown, const std::stop_token& stop) {
     for (const std::string& piece : Split(markdown, kMaxAiBotText)) {
         json::Object message = Markdown(piece);
-        if (Respond(chat, kRespond, message, kPatience)) continue;
+        if (Respond(chat, kRespond, message, kPatience, stop)) continue;
         message["chatid"] = chat.id;
-        Request(chat.bot, kSend, std::move(message));
+        Request(chat.bot, kSend, std::move(message), stop);
     }
 }
 
-bool WecomAiBots::ReplyStream(const Chat& chat, const std::string& stream_id, const std::string& markdown,
-                              bool is_last) {
+bool WecomAiBots::ReplyStream(const Chat& chat, const std::string& stream_id, const std::string& markdown, bool is_last,
+                              const std::stop_token& stop) {
     return Respond(chat, kRespond,
                    {{"msgtype", "stream"},
                     {"stream", json::Object{{"id", stream_id}, {"finish", is_last}, {"content", markdown}}}},
-                   is_last ? kPatience : 0s);
+                   is_last ? kPatience : 0s, stop);
 }
 
 void WecomAiBots::SendFile(const Chat& chat, const base::NamedFile& file) {
@@ -229,8 +231,8 @@ void WecomAiBots::SendFile(const Chat& chat, const base::NamedFile& file) {
     Request(chat.bot, kSend, {{"chatid", chat.id}, {"msgtype", type}, {type, json::Object{{"media_id", media}}}});
 }
 
-std::unique_ptr<agents::BotChat> WecomAiBots::Talk(const ChatMessage& message, const runs::Run&) {
-    return std::make_unique<AiBotTalk>(*this, message.chat, message.sender, texts_);
+std::unique_ptr<agents::BotChat> WecomAiBots::Talk(const ChatMessage& message, const std::stop_token& stop) {
+    return std::make_unique<AiBotTalk>(*this, message.chat, message.sender, texts_, stop);
 }
 
 }  // namespace chat

@@ -26,20 +26,23 @@ public:
     bool TakesAnyKind() const override { return false; }
     bool HasFolder() const override { return false; }
 
-    void Say(const Chat& chat, const std::string& title, const std::string& markdown) override;
+    void Say(const Chat& chat, const std::string& title, const std::string& markdown,
+             const std::stop_token& stop) override;
     void SendFile(const Chat& chat, const base::NamedFile& file) override;
-    std::unique_ptr<agents::BotChat> Talk(const ChatMessage& message, const runs::Run& run) override;
+    std::unique_ptr<agents::BotChat> Talk(const ChatMessage& message, const std::stop_token& stop) override;
 
     // Shows a message that grows: each call replaces its text, until the last one. False when the platform takes no
     // more answers to the message in `chat`.
-    bool ReplyStream(const Chat& chat, const std::string& stream_id, const std::string& markdown, bool is_last);
+    bool ReplyStream(const Chat& chat, const std::string& stream_id, const std::string& markdown, bool is_last,
+                     const std::stop_token& stop);
 
 private:
     void Welcome(const Bot& bot, const std::string& req_id);
     // Whether the platform takes the answer to a message.
-    bool Respond(const Chat& chat, std::string_view command, json::Object body, std::chrono::milliseconds patience);
+    bool Respond(const Chat& chat, std::string_view command, json::Object body, std::chrono::milliseconds patience,
+                 const std::stop_token& stop);
     // Sends what answers no message. Throws Error, also when the platform refuses it.
-    json::Object Request(const Bot& bot, std::string_view command, json::Object body);
+    json::Object Request(const Bot& bot, std::string_view command, json::Object body, const std::stop_token& stop = {});
 
     const std::string url_;
     AiBotConnections& connections_;

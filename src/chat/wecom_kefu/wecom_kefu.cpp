@@ -46,7 +46,9 @@ void WecomKefu::SendText(Chat chat, const std::string& text, const std::stop_tok
     }
 }
 
-void WecomKefu::Say(const Chat& chat, const std::string&, const std::string& markdown) { SendText(chat, markdown, {}); }
+void WecomKefu::Say(const Chat& chat, const std::string&, const std::string& markdown, const std::stop_token& stop) {
+    SendText(chat, markdown, stop);
+}
 
 void WecomKefu::SendFile(const Chat& chat, const base::NamedFile& file) {
     const std::string id = api_.UploadTmpFile(AppOf(chat.bot), "file", file.name, file.content);

@@ -35,7 +35,8 @@ public:
     json::Object Send(const Chat& chat, std::string_view kind, const json::Object& content, std::stop_token stop = {});
     // In pieces if it is too long for one message.
     void SendText(Chat chat, const std::string& text, const std::stop_token& stop);
-    void Say(const Chat& chat, const std::string& title, const std::string& markdown) override;
+    void Say(const Chat& chat, const std::string& title, const std::string& markdown,
+             const std::stop_token& stop) override;
     void SendFile(const Chat& chat, const base::NamedFile& file) override;
 
 private:

@@ -128,11 +128,14 @@ engine::Outcome AgentNode::End(const agents::RunResult& result, AgentOutput outp
         }
     }
     output.content = AnswerOf(result);
-    if (result.isCutOff)
-        return Fail("the answer reached its maximum length", base::Because("model_length"), json::ToValue(output))
-            .WithoutRetry();
+    if (result.isCutOff) return CutOff(json::ToValue(output));
     if (result.stopReason == stop_reason::kStopped) return Interrupted(output.content, json::ToValue(output));
     return Done(json::ToValue(output));
+}
+
+engine::Outcome AgentNode::CutOff(json::Value output) {
+    return Fail("the answer reached its maximum length", base::Because("model_length"), std::move(output))
+        .WithoutRetry();
 }
 
 }  // namespace nodes

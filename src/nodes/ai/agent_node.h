@@ -51,6 +51,8 @@ protected:
 
     // The node's end, with what the agent has said as "content".
     engine::Outcome End(const agents::RunResult& result, AgentOutput output) const;
+    // The end of one whose model had no room for the whole answer.
+    static engine::Outcome CutOff(json::Value output);
 
     // Requested when the run is stopped or the server ends.
     std::stop_token AgentStop() const { return stop_.get_token(); }

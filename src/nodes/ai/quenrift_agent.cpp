@@ -29,6 +29,21 @@
 namespace nodes {
 namespace {
 
+using namespace std::chrono_literals;
+
+// So long an answer waits for its chat, with longer and longer pauses between the attempts.
+constexpr auto kMaxOutage = 1h;
+constexpr auto kMinPause = 2s;
+constexpr auto kMaxPause = 1min;
+// The member of the output that holds what the chat couldn't take yet.
+constexpr std::string_view kUnsent = "unsent";
+
+struct Unsent {
+    std::string text;
+    bool isCutOff = false;  // the model had no room for more
+};
+BOOST_DESCRIBE_STRUCT(Unsent, (), (text, isCutOff))
+
 constexpr agents::CompactionSettings kCompaction{
     .enabled = true, .maxContextTokens = 128'000, .reserveTokens = 25'600, .keepRecentTokens = 20'000};
 
@@ -59,8 +74,9 @@ std::vector<std::string> Distinct(const std::vector<std::string>& texts) {
 }
 
 // An agent that the node describes itself: its instructions, its tools and what it remembers. If a chat has started the
-// workflow, the agent talks there.
-class QuenriftAgent final : public AgentNode {
+// workflow, the agent talks there. While the chat can't take the answer, it waits in the node's output; further steps
+// only try to send it.
+class QuenriftAgent final : public AgentNode, engine::Waits {
 public:
     QuenriftAgent(const engine::NodeSetup& setup, agents::Bundle& agents, workflows::Workflows& workflows,
                   accounts::Accounts& accounts, const config::Catalogues& catalogues, ai::Bundle& ai,
@@ -68,13 +84,23 @@ public:
         : AgentNode(setup, agents, workflows),
           credential_(accounts.credentials.Need<accounts::LLMApiKey>(Execution().Record().project, "llm-apikey",
                                                                      Settings().Integer("cred"), App().name)),
-          chat_(agents.botChats ? agents.botChats->Of(Execution()) : nullptr),
+          chat_(agents.botChats ? agents.botChats->Of(Execution(), AgentStop()) : nullptr),
           memory_({ai, accounts.languages, catalogues, agents.botChats}, Execution(), App().instId, Settings(), "", ""),
           workflow_tools_(NumbersIn(Settings().Find("workflow_tools"))),
           run_chats_(chats.runChats),
           texts_(chats.texts) {}
 
+    static constexpr std::nullptr_t Cancelled = nullptr;
+
     engine::Outcome Run() override {
+        if (auto worked = ReadRun([this](const runs::Run&) { return Instance().output; });
+            worked && worked->is_object() && worked->get_object().contains(kUnsent))
+            return TellLater(std::move(worked->get_object()));
+        return Work();
+    }
+
+private:
+    engine::Outcome Work() {
         const agents::WebChatConfig config = Config();
         ai::Message question = Question();
         if (question.content.empty() && question.images.empty() && memory_.IsUnasked())
@@ -109,18 +135,40 @@ public:
         return Tell(answer, std::move(outcome));
     }
 
-private:
+    engine::Outcome TellLater(json::Object output) {
+        const auto unsent = json::To<Unsent>(output.at(kUnsent));
+        output.erase(kUnsent);
+        return Tell(unsent.text, unsent.isCutOff ? CutOff(std::move(output)) : Done(std::move(output)));
+    }
+
     // Nobody would look for an answer that has got lost behind a node that is done.
     engine::Outcome Tell(const std::string& answer, engine::Outcome outcome) {
+        std::string problem;
         try {
-            chat_->Answer(answer, AgentStop());
+            if (!chat_) base::ThrowInvalid("the bot is gone");
+            const auto unsent = chat_->Answer(answer);
+            if (!unsent) {
+                run_chats_.NoteAnswer(Execution(), chat_->ChatId());
+                return outcome;
+            }
+            if (!TimedOut() || AgentStop().stop_requested()) return WaitForChat(*unsent, std::move(outcome));
+            problem = unsent->reason;
         } catch (const base::Error& error) {
-            const std::string problem = fmt::format("the answer can't be sent to the chat: {}", error.what());
-            if (AgentStop().stop_requested()) return Interrupted(problem, std::move(outcome.output));
-            return Fail(problem, base::Because("other").Quoting(problem), std::move(outcome.output)).WithoutRetry();
+            problem = error.what();
         }
-        run_chats_.NoteAnswer(Execution(), chat_->ChatId());
-        return outcome;
+        problem = "the answer can't be sent to the chat: " + problem;
+        return Fail(problem, base::Because("other").Quoting(problem), std::move(outcome.output)).WithoutRetry();
+    }
+
+    engine::Outcome WaitForChat(const agents::BotChat::Unsent& unsent, engine::Outcome outcome) const {
+        const base::Time now = base::Now();
+        const bool has_waited = Instance().deadline.IsSet() && !TimedOut();
+        const base::Time end = has_waited ? Instance().deadline.time : now + kMaxOutage;
+        if (!has_waited) Warn("the answer has to wait for the chat: " + unsent.reason);
+        outcome.output.get_object()[kUnsent] =
+            json::ToValue(Unsent{unsent.text, outcome.kind == engine::Outcome::Kind::Failed});
+        const auto pause = std::clamp<std::chrono::milliseconds>(kMaxOutage - (end - now), kMinPause, kMaxPause);
+        return Wait(std::move(outcome.output), has_waited ? base::Time() : end).AgainAt(now + pause);
     }
 
     // Keeps what is said for later runs.

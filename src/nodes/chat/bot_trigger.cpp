@@ -55,7 +55,7 @@ private:
 
     // Whoever has written waits for an answer.
     void Tell(const chat::ChatMessage& message, const std::string& problem) const try {
-        platform_.Say(message.chat, "===== agent =====", problem);
+        platform_.Say(message.chat, "===== agent =====", problem, StopToken());
         chats_.NoteAnswer(Execution(), message.chat.id);
     } catch (const base::Error& error) {
         Warn(fmt::format("the sender can't be told: {}", error.what()));

@@ -18,7 +18,7 @@ public:
         if (Settings().Trimmed("content").empty())
             Refuse("there is nothing to send", base::Because("empty").At("content"));
         const chat::Chat receiver = Receiver();
-        platform_.Say(receiver, "", Settings().Text("content"));
+        platform_.Say(receiver, "", Settings().Text("content"), StopToken());
         chat_.runChats.NoteAnswer(Execution(), receiver.id);
         return Done(json::Object{{"result", "ok"}, {"chatId", receiver.id}});
     } catch (const storage::Unavailable&) {

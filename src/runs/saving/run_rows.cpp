@@ -106,8 +106,10 @@ RunPtr ReadRun(storage::Connection& connection, Execution execution, workflows::
             RestoreWait(instance, delay->second);
         TakeRuntime(row.apps, instance);
         auto state = static_cast<Ledger::State>(row.state);
-        // A step without external effects may simply run again; one that was stopped while it ran is over.
-        if (state == Ledger::State::Running && run->NodeOf(instance).type->effect != "outside")
+        // A step without external effects may simply run again, and so may one that goes on after a wait; one that was
+        // stopped while it ran is over.
+        if (state == Ledger::State::Running &&
+            (run->NodeOf(instance).type->effect != "outside" || instance.deadline.IsSet()))
             state = Ledger::State::Queued;
         if (IsFinal(instance.status)) state = Ledger::State::Gone;
         run->Restore(std::move(instance), state);

@@ -18,7 +18,9 @@ namespace {
 // A chat platform that writes down what an agent does with it.
 class Platform final : public agents::BotChats {
 public:
-    std::unique_ptr<agents::BotChat> Of(const runs::Run&) override { return std::make_unique<Chat>(seen); }
+    std::unique_ptr<agents::BotChat> Of(const runs::Run&, const std::stop_token&) override {
+        return std::make_unique<Chat>(seen);
+    }
     std::optional<agents::ConversationKey> ConversationOf(const runs::Run&) override {
         return agents::ConversationKey{"ada", "telegram"};
     }
@@ -37,7 +39,10 @@ private:
             seen_ += "tool " + title + "\n";
         }
         void SendFile(const base::NamedFile& file) override { seen_ += "file " + file.name + "\n"; }
-        void Answer(const std::string& text, const std::stop_token&) override { seen_ += "answer " + text + "\n"; }
+        std::optional<Unsent> Answer(const std::string& text) override {
+            seen_ += "answer " + text + "\n";
+            return std::nullopt;
+        }
 
     private:
         std::string& seen_;
