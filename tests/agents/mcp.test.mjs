@@ -64,7 +64,7 @@ async function call(server, tool, args = {}, { somebody = owner, ...more } = {})
 // The processes that peers have noted.
 const notes = [];
 function localPeer(manner) {
-  const file = join(server.folder, "..", `mcp-peer-${process.pid}-${notes.length}`);
+  const file = join("/tmp", `mcp-peer-${process.pid}-${notes.length}`);
   notes.push(file);
   const started = () => (existsSync(file) ? readFileSync(file, "utf8").trim().split("\n").map(Number) : []);
   const running = () => started().filter((id) => existsSync(`/proc/${id}`) && !/^State:\s+Z/m.test(statusOf(id)));

@@ -38,9 +38,6 @@ function restartable(account, socket, command) {
   return { account, start, kill, restart: () => kill().then(start) };
 }
 
-// Several clusters at once would wait long for a slow disk, most of all while they make their tables.
-const withoutFlushes = ["--innodb-flush-log-at-trx-commit=2", "--innodb-flush-method=nosync", "--debug-no-sync"];
-
 // What it has committed outlives a kill. With `flushes` it would outlive a power cut, at the disk's speed.
 export async function startMariadb(folder, databases, { flushes = false } = {}) {
   const password = randomBytes(12).toString("hex");
@@ -53,7 +50,7 @@ export async function startMariadb(folder, databases, { flushes = false } = {}) 
     `--user=${userInfo().username}`,
     "--skip-name-resolve",
     "--innodb-log-file-size=32M",
-    ...(flushes ? ["--innodb-flush-log-at-trx-commit=1"] : withoutFlushes),
+    `--innodb-flush-log-at-trx-commit=${flushes ? 1 : 2}`,
   ];
   await run("mariadb-install-db", [...options, "--auth-root-authentication-method=normal", "--skip-test-db"], { env });
   const statements = [
