@@ -78,3 +78,24 @@ test("the keyboard keeps its place in a list from which a row goes, and a search
   await page.getByRole("searchbox").fill("third");
   await expectVisible(page.getByRole("status").filter({ hasText: "Entries found: 1" }));
 });
+
+test("a switch is read aloud as it stands, however it was pressed", async () => {
+  const page = await browser.administrator();
+  await page.goto("/#/agent/card");
+  const name = "Think before answering";
+  const pressed = page.getByRole("switch", { name });
+  let checked = true;
+  for (const press of [
+    () => pressed.press("Space"),
+    () => pressed.press("Enter"),
+    () => page.getByText(name).click(),
+  ]) {
+    await press();
+    checked = !checked;
+    await page
+      .locator(`.el-switch${checked ? ".is-checked" : ":not(.is-checked)"}`)
+      .and(pressed.locator(".."))
+      .waitFor();
+    assert.equal(await pressed.isChecked(), checked);
+  }
+});
