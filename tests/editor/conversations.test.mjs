@@ -163,6 +163,21 @@ test("a command stays in the conversation when more is said", async () => {
   await expectVisible(command);
 });
 
+test("also after a command, nothing is taken away that was said in another window meanwhile", async () => {
+  const { session } = await say(chats.owner, "Hello");
+  await open(session);
+  await expectVisible(page.getByText("Hello, certainly."));
+  await send("/compact");
+  await expectVisible(page.locator("summary").filter({ hasText: "summar" }));
+  await expectVisible(button("Send"));
+  await button("Edit").first().click();
+  await say(chats.owner, "Coffee", { sessionId: session });
+  await send("Milk");
+  await expectVisible(page.getByText("continued in another window"));
+  await expectVisible(page.getByText("Coffee, certainly."));
+  await button("Cancel").click();
+});
+
 test("a window that had to wait for another one shows what was said there", async () => {
   const { session } = await say(chats.owner, "Hello");
   await open(session);

@@ -142,11 +142,11 @@ export async function loadEarlier(chat: Chat) {
   chat.hasMore = hasMore;
 }
 
-const lastSaid = (entries: Entry[]) => entries.reduce((id, entry) => (entry.kind === "user" ? entry.id : id), 0);
+const lastSaid = (entries: Entry[]) => Math.max(0, ...entries.map((entry) => (entry.kind === "user" ? entry.id : 0)));
 
 // Whether somebody has said this after all that the entries show. Other windows may have said something else.
 function isNewIn(entries: Entry[], message: string) {
-  const newest = Math.max(0, ...entries.map((entry) => (entry.kind === "user" ? entry.id : 0)));
+  const newest = lastSaid(entries);
   return (entry: Entry) => entry.kind === "user" && entry.id > newest && entry.text.trim() === message.trim();
 }
 
@@ -243,8 +243,8 @@ export async function say(open: Chat, message: string, images: string[], fromId:
   open.isQueued = false;
   open.pause = 0;
   const { problem } = open;
-  // The connection broke off, but the agent works on.
-  if (!isRefused && !hasEnded && open.uid) await load(open);
+  // The connection broke off, but the agent works on. Or it was a command, of which no event tells the row.
+  if (!isRefused && !(hasEnded && isStored) && open.uid) await load(open);
   else open.isRunning = open.isStopping = false;
   // Another window may have changed the conversation.
   if (isRefused && !isStored && fromId > 0) await load(open);
