@@ -2,7 +2,7 @@
 import assert from "node:assert/strict";
 import { after, before, beforeEach, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
-import { addKey, say, startChats } from "../agents/chats.mjs";
+import { addKey, messagesOf, say, startChats } from "../agents/chats.mjs";
 import { colleague, password } from "../api/people.mjs";
 import { until } from "../api/trials.mjs";
 import { expectGone, expectVisible, openBrowser } from "./browser.mjs";
@@ -176,6 +176,32 @@ test("also after a command, nothing is taken away that was said in another windo
   await expectVisible(page.getByText("continued in another window"));
   await expectVisible(page.getByText("Coffee, certainly."));
   await button("Cancel").click();
+});
+
+test("what another window has taken away goes here, too, and what was looked up of earlier times stays", async () => {
+  const { session } = await say(chats.owner, "Hello");
+  for (const word of ["Tea", "Coffee", "Milk"]) await say(chats.owner, word, { sessionId: session });
+  const [first] = await messagesOf(chats.owner, session);
+  const said = page.locator(".said p");
+  // Pages of four rows, as if the conversation were longer.
+  await page.route("**/messages?limit=200*", (route) =>
+    route.continue({ url: route.request().url().replace("limit=200", "limit=4") }),
+  );
+  await open(session);
+  await button("Show earlier messages").click();
+  await expectVisible(page.getByText("Hello, certainly."));
+  const comeBack = () => page.evaluate(() => dispatchEvent(new Event("focus")));
+
+  await say(chats.owner, "One more", { sessionId: session });
+  await comeBack();
+  await expectVisible(page.getByText("One more, certainly."));
+  assert.deepEqual(await said.allTextContents(), ["Hello", "Tea", "Coffee", "Milk", "One more"]);
+
+  await say(chats.owner, "Something else", { sessionId: session, fromId: first.id });
+  await comeBack();
+  await expectVisible(page.getByText("Something else, certainly."));
+  assert.deepEqual(await said.allTextContents(), ["Something else"]);
+  await page.unroute("**/messages?limit=200*");
 });
 
 test("a window that had to wait for another one shows what was said there", async () => {

@@ -85,9 +85,12 @@ async function load(chat: Chat): Promise<void> {
   }
 }
 
-// Shows these in the place of all from the row "first" on. What the person has looked up of earlier times stays.
+// Shows these in the place of all from the row "first" on. What the person has looked up of earlier times stays, if the
+// two have a row in common: else another window has deleted some of it, or said so much that there is a gap.
 function replaceFrom(chat: Chat, first: number, latest: Entry[], hasMore: boolean) {
-  const earlier = chat.entries.filter(({ row = 0 }) => row > 0 && row < first);
+  const rows = new Set(latest.map(({ row }) => row));
+  const isJoined = chat.entries.some(({ row }) => row && rows.has(row));
+  const earlier = isJoined ? chat.entries.filter(({ row = 0 }) => row > 0 && row < first) : [];
   if (earlier.length === 0) chat.hasMore = hasMore;
   chat.entries = [...earlier, ...latest];
 }
