@@ -130,6 +130,38 @@ test("a changed message and the draft both wait while the person is elsewhere", 
   await field().fill("");
 });
 
+test("each window keeps what is written in it, and a new one finds what a closed one has left", async () => {
+  const { session } = await say(chats.owner, "Hello");
+  const newWindow = async () => {
+    const window = await page.context().newPage();
+    await open(session, window);
+    await expectVisible(window.getByText("Hello, certainly."));
+    return window;
+  };
+  const writtenIn = (window) => field(window).inputValue();
+  await open(session);
+  await field().fill("A long letter");
+  const second = await newWindow();
+  await field(second).fill("A quick question");
+  await page.reload();
+  assert.equal(await written(), "A long letter");
+  await second.reload();
+  assert.equal(await writtenIn(second), "A quick question");
+
+  await second.close();
+  const third = await newWindow();
+  assert.equal(await writtenIn(third), "A quick question");
+  await field(third).press("Enter");
+  await expectVisible(third.getByText("A quick question, certainly."));
+  await third.close();
+  await page.reload();
+  assert.equal(await written(), "A long letter");
+  await field().fill("");
+  const fourth = await newWindow();
+  assert.equal(await writtenIn(fourth), "");
+  await fourth.close();
+});
+
 test("a stop that fails can be tried again, and one that comes early is kept", async () => {
   chats.models.answer = () => ({ text: Array(900).fill("word").join(" "), gap: 20 });
   await open("");

@@ -125,6 +125,21 @@ test("leaving asks first; what a reload kept can be given up", async () => {
   await expectVisible(page.getByRole("heading", { name: "Workflow List" }));
 });
 
+test("what somebody gives up in one window stays in the other one", async () => {
+  const id = await workflows.open(page, waiting(1));
+  await nameField().fill("Unsaved");
+  await page.waitForFunction(() => JSON.stringify(localStorage).includes("Unsaved"));
+  const second = await page.context().newPage();
+  await second.goto(`/#/workflow/${id}`);
+  await second.getByRole("button", { name: "Discard them" }).click();
+  await isSaved(second);
+  await second.close();
+  await page.reload();
+  await expectVisible(page.getByText("Here are your changes from last time."));
+  assert.equal(await nameField().inputValue(), "Unsaved");
+  await button("Discard them").click();
+});
+
 test("an older version is compared in words and on the canvas, and comes back", async () => {
   const id = await workflows.open(page, [start("Old"), step("Old", [1, 0])]);
   await workflows.change(id, (stored) => ({ ...stored, apps: waiting(1) }));

@@ -1,6 +1,6 @@
 import { effectScope, watch } from "vue";
 import { session } from "../session/session";
-import { forget, recall, remember } from "../state/stored";
+import { forgetUnsaved, recallUnsaved, rememberUnsaved } from "../state/unsaved";
 
 export interface Message {
   text: string;
@@ -12,8 +12,9 @@ export interface Change extends Message {
   id: number;
 }
 
-// What a person has begun to write outlives the page: one draft for each conversation, and one for the next new one.
-// A change of an earlier message leaves the draft as it is. Pictures aren't kept, since browsers have no room for them.
+// What a person has begun to write outlives the page: in each window one draft for each conversation, and one for the next
+// new one. A change of an earlier message leaves the draft as it is. Pictures aren't kept, since browsers have no room for
+// them.
 export interface Writing {
   uid: string; // of the conversation, "" for a new one
   user: string; // stays when the sign-in expires
@@ -29,13 +30,13 @@ const changeKey = ({ user, uid }: Writing) => `change.${user}.${uid}`;
 export function recallWriting(uid: string): Writing {
   const user = session.me?.user ?? "";
   const writing: Writing = { uid, user, project: session.project, draft: { text: "", images: [] }, sending: "" };
-  writing.draft.text = recall(draftKey(writing)) ?? "";
-  const change = recall(changeKey(writing));
+  writing.draft.text = recallUnsaved(draftKey(writing)) ?? "";
+  const change = recallUnsaved(changeKey(writing));
   if (change) writing.change = { ...JSON.parse(change), images: [] };
   return writing;
 }
 
-const keep = (key: string, text: string) => (text ? remember(key, text) : forget(key));
+const keep = (key: string, text: string) => (text ? rememberUnsaved(key, text) : forgetUnsaved(key));
 
 // Also keeps what is given back after the person has left the page with the conversation.
 export function keepWriting(writing: Writing) {
@@ -43,7 +44,7 @@ export function keepWriting(writing: Writing) {
     watch(
       () => [draftKey(writing), joined(writing.sending, writing.draft.text)],
       ([key, text], [former]) => {
-        if (key !== former) forget(former);
+        if (key !== former) forgetUnsaved(former);
         keep(key, text);
       },
     );

@@ -1,5 +1,5 @@
 import { onScopeDispose } from "vue";
-import { forget, recall, remember } from "./stored";
+import { forgetUnsaved, recallUnsaved, rememberUnsaved } from "./unsaved";
 
 // Keeps unsaved work in this browser, so that a closed tab, a lost connection or an expired session loses nothing.
 export function useKept<Work>(key: () => string, work: () => Work) {
@@ -12,7 +12,7 @@ export function useKept<Work>(key: () => string, work: () => Work) {
 
   function keep() {
     stopWriting();
-    remember(key(), JSON.stringify(work()));
+    rememberUnsaved(key(), JSON.stringify(work()));
   }
 
   // To be called after each change.
@@ -23,13 +23,13 @@ export function useKept<Work>(key: () => string, work: () => Work) {
 
   function drop() {
     stopWriting();
-    forget(key());
+    forgetUnsaved(key());
   }
 
   // Hands over what an earlier visit has left. True when "take" has made use of it.
   function restore(take: (kept: Work) => boolean): boolean {
     try {
-      const kept = JSON.parse(recall(key()) ?? "null");
+      const kept = JSON.parse(recallUnsaved(key()) ?? "null");
       return kept !== null && take(kept);
     } catch {
       return false;

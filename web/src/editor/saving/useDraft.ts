@@ -1,6 +1,6 @@
 import { ref, watch, type Ref } from "vue";
 import { session } from "../../session/session";
-import { forget } from "../../state/stored";
+import { forgetUnsaved } from "../../state/unsaved";
 import { useKept } from "../../state/useKept";
 import { isSame } from "../../workflow/changes/difference";
 import type { Workflow } from "../../workflow/document";
@@ -42,7 +42,7 @@ export function useDraft(
     drop();
     restored.value = false;
   });
-  watch(workflowId, (_, before) => forget(keyOf(before)));
+  watch(workflowId, (_, before) => forgetUnsaved(keyOf(before)));
 
   return { restored, discard, drop };
 }
