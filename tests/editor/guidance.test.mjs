@@ -480,6 +480,42 @@ test("on a circle a node can take its own last output, and a value tells of whic
   assert.match((await workflows.saved(page)).named.Count.parameters.loop, /\{\{Count\.output\.-1\}\}/);
 });
 
+test("nodes in a loop can take what any pass gave, and those behind it what the last one left", async () => {
+  const code = [
+    'number = "{{Count.output.-1}}"',
+    'if number == "3": raise SystemExit("It fails.")',
+    `print('{"odd": 1}' if number == "1" else '{"even": 2}')`,
+  ].join("\n");
+  const find = python("Find", [2, 0], ["Note"], code);
+  find.errorHandler = { operation: "ignore" };
+  const note = step("Note", [3, 0], ["Enough?"], "for-loop", { loop: "{{Find.output.-1.odd}}" });
+  const enough = decision("Enough?", [4, 0], "Answer", "Count", "{{Count.output.-1}}");
+  enough.parameters.condition_list[0].value2 = "3";
+  await workflows.open(page, [
+    start("Count"),
+    python("Count", [1, 0], ["Find"], 'print(int("0{{Count.output.-1}}") + 1, end="")'),
+    find,
+    note,
+    enough,
+    answer([5, 0], "{{Find.output.-1.even}}{{Find.output.-1.odd}}"),
+  ]);
+  await runTest(page);
+  await expectVisible(page.getByRole("region", { name: "Answer" }).getByText("2", { exact: true }));
+  await page.reload();
+  const offered = async (name, key) => {
+    await card(page, name).press("Enter");
+    await expectVisible(setting(page, key).locator(".result"));
+    const now = await setting(page, key).locator(".result").innerText();
+    await setting(page, key).getByRole("button", { name: "Insert a value" }).first().click();
+    const found = page.getByRole("dialog").locator("section").filter({ hasText: "Find" });
+    const parts = await found.getByRole("button", { name: /^(odd|even)/ }).allTextContents();
+    await page.keyboard.press("Escape");
+    return [now, ...parts];
+  };
+  assert.deepEqual(await offered("Note", "loop"), ["Now: 1", "odd 1", "even 2"]);
+  assert.deepEqual(await offered("Answer", "workflow_output"), ["Now: 2", "even 2"]);
+});
+
 test("fast runs are stored only if somebody wants it", async () => {
   const id = await workflows.open(page, [start("End"), step("End", [1, 0])]);
   const stores = panel(page).getByRole("switch", { name: "Store each run" });

@@ -30,7 +30,8 @@ export function inDepth(ids: string[], next: Step, seen: Set<string>): string[] 
 // asked for.
 export class Graph {
   readonly nodes: Map<string, Node>;
-  readonly inLoops = new Set<string>();
+  // Each node that can reach itself, with those that it can reach and that can reach it.
+  readonly inLoops = new Map<string, string[]>();
   private readonly next: Map<string, string[]>;
   private readonly before = new Map<string, string[]>();
 
@@ -45,7 +46,7 @@ export class Graph {
     for (const id of inDepth(ids, this.after, new Set()).reverse()) {
       if (seen.has(id)) continue;
       const group = inDepth([id], this.arrivals, seen);
-      if (group.length > 1 || this.after(id).includes(id)) for (const one of group) this.inLoops.add(one);
+      if (group.length > 1 || this.after(id).includes(id)) for (const one of group) this.inLoops.set(one, group);
     }
   }
 
@@ -54,10 +55,10 @@ export class Graph {
   runsOnce = (id: string): boolean => this.arrivals(id).length > 1 && !this.inLoops.has(id);
 }
 
-const loops = new WeakMap<Workflow, Set<string>>();
+const loops = new WeakMap<Workflow, Graph["inLoops"]>();
 
-// Whether a node can reach itself.
-export function isInLoop(workflow: Workflow, id: string): boolean {
+// Whether a node can reach itself, by way of the other one if that is given.
+export function isInLoop(workflow: Workflow, id: string, other = id): boolean {
   if (!loops.has(workflow)) loops.set(workflow, new Graph(workflow).inLoops);
-  return loops.get(workflow)!.has(id);
+  return loops.get(workflow)!.get(id)?.includes(other) ?? false;
 }

@@ -3,10 +3,11 @@ import { isRecord } from "../../api/json";
 import { fetchExecution, fetchOutput, listExecutions, listFastExecutions } from "../../api/runs/executions";
 import type { Node, Runtime, Workflow } from "../../workflow/document";
 import { exampleOutputs } from "../../workflow/examples";
+import { isInLoop } from "../../workflow/graph";
 import { findType } from "../../workflow/nodeTypes";
 import type { Resources } from "../../workflow/resources";
 import { sampleOutputs } from "../../workflow/samples";
-import { evaluate, type Outputs } from "../../workflow/values/expression";
+import { absent, evaluate, latestOutput, sourceOf, type Outputs } from "../../workflow/values/expression";
 import { writtenJson } from "../../workflow/values/json";
 import type { KnownForms } from "./useForms";
 import type { Run } from "./useRun";
@@ -18,17 +19,28 @@ function opened({ template }: Node, output: unknown): unknown {
   return written ? { ...(output as object), [member]: written } : output;
 }
 
-// Of a node that repeats itself, they see the last pass only.
-const seen = (node: Node, outputs: unknown[]) =>
-  (node.loopHandler?.loopType === "for" ? outputs.slice(-1) : outputs).map((output) => opened(node, output));
-
-function outputsOf({ apps }: Workflow): Outputs {
-  const outputs: Outputs = new Map();
-  for (const node of apps)
-    if (node.runtime?.status === "done" && node.runtime.output?.length)
-      outputs.set(node.instId, seen(node, node.runtime.output));
-  return outputs;
+// The latest pass that gave something, or -1. One that has failed stands there with null, and one that waits or was stopped
+// with something else than what it gives in the end.
+function lastGiven({ status, output }: Runtime): number {
+  const passes = Array.from(output ?? []);
+  if (status !== "done" && status !== "error") passes.pop();
+  while (status !== "done" && passes.at(-1) === null) passes.pop();
+  return passes.length - 1;
 }
+
+// Of a node that repeats itself, expressions see the last pass only.
+function seen(node: Node, runtime: Runtime): unknown[] {
+  const last = lastGiven(runtime);
+  const passes = Array.from(runtime.output ?? [], (output, at) => (at > last ? absent : opened(node, output)));
+  return node.loopHandler?.loopType === "for" ? [passes[last]] : passes;
+}
+
+const outputsOf = ({ apps }: Workflow): Outputs =>
+  new Map(
+    apps.flatMap((node) =>
+      node.runtime && lastGiven(node.runtime) >= 0 ? [[node.instId, seen(node, node.runtime)]] : [],
+    ),
+  );
 
 // What expressions stand for, as far as samples and runs tell.
 export function useValues(
@@ -79,24 +91,28 @@ export function useValues(
     }
   }
 
-  // Undefined when the value isn't known yet.
-  function valueOf(expression: string): unknown {
-    if (!expression.startsWith("var.env.")) return evaluate(expression, outputs.value);
+  // What a node reads by an expression; undefined when it isn't known yet.
+  function valueOf(expression: string, reader: string): unknown {
+    if (!expression.startsWith("var.env."))
+      return evaluate(expression, outputs.value, isInLoop(workflow.value, reader, sourceOf(expression)));
     return resources().projectVariables?.find(({ key }) => `var.env.${key}` === expression)?.value;
   }
+
+  const outputFor = (reader: string, id: string): unknown =>
+    latestOutput(id, outputs.value, isInLoop(workflow.value, reader, id));
 
   // Large outputs don't come with a run. The latest ones are asked for when there is a field that takes values.
   const needed = ref(false);
   async function complete({ apps }: Workflow) {
     for (const { runtime, ...node } of apps) {
-      const { status, output, earlier, uid } = runtime ?? {};
+      const last = runtime ? lastGiven(runtime) : -1;
       const known = given.value.get(node.instId);
-      if (status !== "done" || !output || output.length !== earlier || known?.at(-1) !== undefined) continue;
-      const whole = output.slice();
-      whole[output.length - 1] = await fetchOutput(uid!, node.instId, output.length - 1);
+      if (last < 0 || last >= (runtime!.earlier ?? 0) || latestOutput(node.instId, given.value) !== undefined) continue;
+      const output = runtime!.output!.slice();
+      output[last] = await fetchOutput(runtime!.uid!, node.instId, last);
       // Another run may have begun meanwhile.
       if (given.value.get(node.instId) === known)
-        given.value = new Map([...given.value, [node.instId, seen(node, whole)]]);
+        given.value = new Map([...given.value, [node.instId, seen(node, { ...runtime!, output })]]);
     }
   }
   watch([needed, run.open, ranBefore], () => {
@@ -109,5 +125,5 @@ export function useValues(
     void recall();
   }
 
-  return { outputs, latest, recall, need, valueOf };
+  return { latest, recall, need, valueOf, outputFor };
 }

@@ -12,7 +12,7 @@ const stopsRun = (node: Node) => !["catch", "ignore"].includes(node.errorHandler
 export function meetingsInLoops(workflow: Workflow): Map<string, Node> {
   const graph = new Graph(workflow);
   const meetings = new Map<string, Node>();
-  const leadsToLoop = reach([...graph.inLoops], graph.arrivals);
+  const leadsToLoop = reach([...graph.inLoops.keys()], graph.arrivals);
   for (const node of workflow.apps.filter(({ instId }) => leadsToLoop.has(instId)).filter(runsAllBranches)) {
     const seen = new Set<string>();
     const meeting = graph

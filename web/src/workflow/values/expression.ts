@@ -1,3 +1,5 @@
+import { isLongNumber, isRecord } from "../../api/json";
+
 // An expression between double braces, as the server recognises it. The blanks around it don't belong to it.
 export const expressionPattern = () =>
   /\{\{[ \t\n\f\r]*((?:[\w.\-*#()]+(?:[ \t\n\f\r]+[\w.\-*#()]+)*)?)[ \t\n\f\r]*\}\}/g;
@@ -26,11 +28,13 @@ export function sourceOf(expression: string): string {
   return id === "var" || /[(*]/.test(id) ? "" : id;
 }
 
+// Stands for a part that an output doesn't have, and for the output of a pass that gave none. A run takes an empty text for
+// it.
+export const absent = Symbol("absent");
+const isThere = (value: unknown): boolean => value !== absent;
+
 // What nodes gave, one element for each pass.
 export type Outputs = Map<string, unknown[]>;
-
-// Stands for a part that an output doesn't have. A run takes an empty text for it.
-export const absent = Symbol("absent");
 
 function step(value: unknown, part: string): unknown {
   // An output that is still on the server.
@@ -46,12 +50,34 @@ function step(value: unknown, part: string): unknown {
   return value.length > 0 && at < value.length ? value.at(at) : absent;
 }
 
-// The value behind "node.output.0.name" among the outputs at hand; undefined when it isn't known yet.
-export function evaluate(expression: string, outputs: Outputs): unknown {
-  const [id, member, ...path] = expression.split(".");
-  if (member !== "output" || !outputs.has(id) || expression.includes("*")) return undefined;
-  return path.reduce<unknown>(step, outputs.get(id));
+// What "-1" stands for: the last pass that gave something. A node in the same loop has read each of them when it was the
+// last, and may need a part that only some have.
+function latestPasses(passes: unknown[], isInLoop: boolean): unknown[] {
+  const given = passes.filter(isThere);
+  return isInLoop ? given : given.slice(-1);
 }
+
+// The value behind "node.output.0.name" among the outputs at hand; undefined when it isn't known yet.
+export function evaluate(expression: string, outputs: Outputs, isInLoop = false): unknown {
+  const [id, member, ...path] = expression.split(".");
+  const passes = outputs.get(id);
+  if (member !== "output" || !passes || expression.includes("*")) return undefined;
+  if (path[0] !== "-1") return path.reduce<unknown>(step, path[0]?.startsWith("-") ? passes.filter(isThere) : passes);
+  const values = latestPasses(passes, isInLoop).map((output) => path.slice(1).reduce(step, output));
+  return values.some(isThere) ? values.filter(isThere).at(-1) : absent;
+}
+
+const merge = (earlier: unknown, later: unknown): unknown =>
+  isRecord(earlier) && isRecord(later) && !isLongNumber(later)
+    ? {
+        ...earlier,
+        ...Object.fromEntries(Object.entries(later).map(([key, part]) => [key, merge(earlier[key], part)])),
+      }
+    : later;
+
+// A node's latest output, with all parts that `evaluate` finds there.
+export const latestOutput = (id: string, outputs: Outputs, isInLoop = false): unknown =>
+  latestPasses(outputs.get(id) ?? [], isInLoop).reduce(merge, undefined);
 
 export const asText = (value: unknown): string =>
   value === undefined || value === null ? "" : typeof value === "string" ? value : JSON.stringify(value);
