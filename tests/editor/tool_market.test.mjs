@@ -89,6 +89,7 @@ test("an upload asks before it replaces a skill, and says what is wrong", async 
   await expectVisible(row(/Notes/));
   await upload("SKILL.md", `${text}Second`);
   await inDialog("Cancel").click();
+  await expectGone(page.getByRole("dialog"));
   await upload("notes.md", `${text}Third`);
   await inDialog("Replace").click();
   await expectGone(page.getByRole("dialog"));
