@@ -89,6 +89,14 @@ test("a save without connection loses nothing", async () => {
   assert.equal(await admin.getByRole("textbox", { name: "Name", exact: true }).inputValue(), "Far away, saved late");
 });
 
+test("a run is followed further after the server couldn't tell how it stands", async () => {
+  await openWorkflow(admin, "Followed");
+  const body = JSON.stringify({ response: { error: { code: "internalError", message: "internalError" } } });
+  await admin.route("**/v1/execution/get", (route) => route.fulfill({ body }), { times: 1 });
+  await admin.getByRole("button", { name: "Test", exact: true }).click();
+  await expectVisible(node(admin, "Begin").getByRole("img", { name: "Done" }));
+});
+
 test("two people who change one workflow are told of each other", async () => {
   const address = await openWorkflow(admin, "Shared");
   const other = await admin.context().newPage();

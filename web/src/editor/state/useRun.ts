@@ -50,7 +50,9 @@ export function useRun() {
       if (asked !== uid.value || left) return;
       problem.value = explain(error);
       // The run goes on without us, and the error may be temporary.
-      const passes = error instanceof ApiError && ["unreachable", "requestError.tooManyRequest"].includes(error.code);
+      const passes =
+        error instanceof ApiError &&
+        ["unreachable", "internalError", "requestError.tooManyRequest"].includes(error.code);
       if (passes) again(4 * interval);
       else status.value = "";
     }
