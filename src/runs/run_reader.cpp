@@ -41,6 +41,11 @@ bool HasGivenUp(const Run& run) {
     return run.refusals > 0;
 }
 
+bool IsDropped(const Run& run) {
+    const std::lock_guard lock(run.mutex);
+    return run.IsDropped();
+}
+
 std::size_t PlaceOf(const Run& run, std::string_view node) {
     const int place = run.Definition().Find(node);
     if (place == workflows::Definition::kUnknown) throw base::Error(base::codes::kNotExist);
@@ -63,9 +68,16 @@ std::optional<Snapshot> RunReader::GetExecutionById(const std::string& project, 
     return answer.empty() ? std::nullopt : std::optional(json::To<Snapshot>(json::Parse(answer)));
 }
 
-// What a reader sees must be durable: it may call a callback's address at once, on any process.
+// What a reader sees must be durable: it may call a callback's address at once, on any process. If this is false, the
+// run's rows tell more.
 bool RunReader::MayRead(const RunPtr& run) {
-    return run->IsFast() || (owned_.SaveNow(run, kReadTimeout) && !HasGivenUp(*run));
+    if (run->IsFast()) return true;
+    if (owned_.SaveNow(run, kReadTimeout)) return !HasGivenUp(*run);
+    // SQLite shows what is committed before it is on the disk, and the disk may hang.
+    const bool shows_early =
+        databases_.Main().Read([](storage::Connection& connection) { return connection.IsSqlite(); });
+    if (shows_early && !IsDropped(*run)) throw storage::Unavailable("run " + run->Uid() + " can't be stored");
+    return false;
 }
 
 std::optional<Snapshot> RunReader::ReadHere(const std::string& project, const std::string& uid, Detail detail) {

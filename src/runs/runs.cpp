@@ -260,26 +260,36 @@ std::string Runs::Call(StartRequest request, ResultHandler answer, std::chrono::
     return run->Uid();
 }
 
-// Runs that have ended but can't be saved have no timer.
+// The timer of a run calls once, and one that has ended has none.
 void Runs::AnswerUnsaved() {
     const base::SteadyTime now = base::SteadyNow();
     for (const RunPtr& run : owned_.All())
         if (run->callerDeadline != base::SteadyTime{} && run->callerDeadline < now) OnTimeout(run);
 }
 
+// The caller hears of the timeout once the stop is durable, since he may try again then.
 void Runs::OnTimeout(const RunPtr& run) {
     std::unique_lock lock(run->mutex);
     if (!run->answer) return;
-    if (IsFinal(run->status) && base::SteadyNow() < run->closedAt + kLastSaveGrace) return;  // AnswerUnsaved comes
-    const ResultHandler answer = std::exchange(run->answer, nullptr);
-    const Status status = run->status;
-    lock.unlock();
-    WorkflowWarn(run->Uid(), "takes too long for its caller, stop it");
-    answer({.uid = run->Uid(), .status = status, .late = true});
     const RunSignal stop{.project = run->Record().project, .uid = run->Uid(), .kind = std::string(RunSignal::kStop)};
-    owned_.Apply(run, {stop});
-    // Another process may have taken the run over while this one was frozen, and the caller may try again.
-    if (!run->IsFast()) sender_.SendUntilDone(stop);
+    const bool has_ended = IsFinal(run->status);
+    if (!has_ended && run->status != Status::Stopping) {
+        run->isLate = true;
+        lock.unlock();
+        WorkflowWarn(run->Uid(), "takes too long for its caller, stop it");
+        return owned_.Apply(run, {stop});
+    }
+    // Whatever has ended it is being saved, and then answers the caller.
+    if (base::SteadyNow() < (has_ended ? run->closedAt : run->callerDeadline) + kLastSaveGrace) return;
+    if (run->IsFast()) {
+        lock.unlock();
+        return owned_.AnswerCaller(*run);
+    }
+    const ResultHandler answer = std::exchange(run->answer, nullptr);
+    lock.unlock();
+    answer(Result::Unclear(run->Uid()));
+    // Another process may have taken the run over while this one was frozen.
+    if (!has_ended) sender_.SendUntilDone(stop);
 }
 
 void Runs::Await(const std::string& project, const std::string& uid, std::chrono::milliseconds timeout,

@@ -157,7 +157,7 @@ test("runs end once and as planned, whatever befalls the processes and their dat
   cluster.processes.forEach(supervise);
   const admin = await administrator(cluster.processes[0]);
   const owners = await Promise.all([ownerIn(0, admin), ownerIn(1, admin)]);
-  const isOutage = (body) => /"message":"(internalError|\w+ unavailable)"/.test(body);
+  const isOutage = (body) => /"message":"(internalError|\w+ unavailable|execution \w+ can't be stored .*)"/.test(body);
   // Some callbacks come just when their run is given up for resting, after two leases.
   const answerDelay = () => (random(8) ? 0 : 2 * kLease + random(1500));
   const callers = await prepareCallers({

@@ -18,6 +18,7 @@ namespace {
 struct State {
     std::int64_t clock;   // seconds by which somebody has set the clock forward
     std::int64_t isFull;  // the disk takes no new files
+    std::int64_t hangs;   // nothing reaches the disk
 };
 const volatile State* state = nullptr;
 
@@ -37,6 +38,10 @@ int Open(const char* name, const char* path, int flags, mode_t mode) {
         return -1;
     }
     return reinterpret_cast<int (*)(const char*, int, ...)>(dlsym(RTLD_NEXT, name))(path, flags, mode);
+}
+
+void WaitForDisk() {
+    while (state && state->hangs) usleep(10'000);
 }
 
 mode_t ModeOf(int flags, va_list rest) { return flags & (O_CREAT | O_TMPFILE) ? va_arg(rest, mode_t) : 0; }
@@ -64,6 +69,16 @@ std::time_t time(std::time_t* result) noexcept {
     clock_gettime(CLOCK_REALTIME, &now);
     if (result) *result = now.tv_sec;
     return now.tv_sec;
+}
+
+int fdatasync(int file) {
+    WaitForDisk();
+    return static_cast<int>(syscall(SYS_fdatasync, file));
+}
+
+int fsync(int file) {
+    WaitForDisk();
+    return static_cast<int>(syscall(SYS_fsync, file));
 }
 
 int open(const char* path, int flags, ...) {

@@ -11,7 +11,7 @@ export function testMachine() {
   const [library, file] = [join(folder, "machine.so"), join(folder, "state")];
   const source = fileURLToPath(new URL("machine.cpp", import.meta.url));
   execFileSync("g++", ["-std=c++20", "-O2", "-shared", "-fPIC", "-o", library, source]);
-  const state = new BigInt64Array(2);
+  const state = new BigInt64Array(3);
   const change = (at, value) => {
     state[at] = BigInt(value);
     writeFileSync(file, state, { flag: "r+" });
@@ -23,6 +23,8 @@ export function testMachine() {
     setClock: (seconds) => change(0, seconds),
     // A full disk takes no new files.
     fillDisk: (isFull) => change(1, isFull ? 1 : 0),
+    // A disk that hangs ends no flush.
+    hangDisk: (hangs) => change(2, hangs ? 1 : 0),
     remove: () => rmSync(folder, { recursive: true }),
   };
 }

@@ -98,6 +98,7 @@ json::Object Identity() {
 // A run that produced its output counts as successful, whatever else happened to it. The cause of a failure may hold a
 // variable's value, so it is only for those who write the project's workflows, and for their agents.
 std::string FailureOf(const runs::Result& run, bool hears_causes) {
+    if (run.unclear) return run.error;
     if (!run.output.empty()) return {};
     if (!run.error.empty()) return hears_causes ? run.error : fmt::format("execution {} failed", run.uid);
     const bool was_stopped = run.status == runs::Status::Stop || run.status == runs::Status::Stopping;

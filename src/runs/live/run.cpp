@@ -1,5 +1,7 @@
 #include "runs/live/run.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <bit>
 #include <utility>
@@ -15,6 +17,12 @@ std::int64_t Instance::Cost() const {
     if (startAt == base::Time{} || endAt == base::Time{}) return 0;
     // Negative if the machine's clock was set back meanwhile.
     return std::max<std::int64_t>((endAt - startAt).count(), 0);
+}
+
+Result Result::Unclear(const std::string& uid) {
+    return {.uid = uid,
+            .error = fmt::format("execution {} can't be stored at the moment: look later how it has ended", uid),
+            .unclear = true};
 }
 
 Run::Run(Execution execution, workflows::DefinitionPtr definition)

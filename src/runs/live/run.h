@@ -34,7 +34,10 @@ struct Result {
     Status status = Status::Todo;
     std::string output = {};
     std::string error = {};
-    bool late = false;  // the caller's timeout expired first
+    bool late = false;     // the caller's timeout expired first
+    bool unclear = false;  // nobody can tell yet what of the run will be stored; `error` says so
+
+    static Result Unclear(const std::string& uid);
 };
 using ResultHandler = std::function<void(Result)>;
 
@@ -162,10 +165,11 @@ public:
 
     // The node instance of another run that started this one. Set before it begins.
     std::optional<SubExecution> link;
-    // The callback of a caller that waits for the run. Called once: when the run's end or stop is durable, or at the
-    // caller's deadline.
+    // The callback of a caller that waits for the run. Called once: when the run's end or stop is durable, or when that
+    // takes too long.
     ResultHandler answer;
     base::SteadyTime callerDeadline;
+    bool isLate = false;        // it was stopped at that deadline
     base::SteadyTime closedAt;  // when its last step had ended
     bool hasTimeLimit = false;  // a timer will end it
     // Cancelled when the run leaves memory, and empty (nullopt) from then on.

@@ -15,6 +15,8 @@ using namespace std::chrono_literals;
 // How long an ended run that left no row can still be looked up.
 constexpr auto kEndedRunTtl = 30s;
 constexpr std::size_t kMaxUnsaved = 10'000;
+// The extra time in which the caller of a run may hear how it has ended elsewhere.
+constexpr auto kLastLook = 1s;
 
 bool LeavesRow(const Run& run) { return !run.IsFast() || run.IsTest() || run.Definition().Document().storeInDb; }
 
@@ -177,6 +179,7 @@ void OwnedRuns::AnswerCaller(Run& run) {
     const ResultHandler answer = std::exchange(run.answer, nullptr);
     if (!answer && waiters_.IsEmpty()) return;
     Result result{.uid = run.Uid(), .status = run.status, .output = run.output, .error = run.error};
+    result.late = run.isLate && (run.status == Status::Stop || run.status == Status::Stopping);
     // Somebody has stopped it; a run that ends itself with a "stop" node has done what it should.
     if (result.error.empty() && result.status != Status::Done && run.StopToken().stop_requested())
         result.error = "the run was stopped";
@@ -187,10 +190,19 @@ void OwnedRuns::AnswerCaller(Run& run) {
 
 void OwnedRuns::AwaitElsewhere(const Run& run, ResultHandler answer) {
     const std::string& project = run.Record().project;
-    waiters_.Add(project, run.Uid(), run.callerDeadline, [this, project, answer = std::move(answer)](Result result) {
-        if (result.late)
-            sender_.SendUntilDone({.project = project, .uid = result.uid, .kind = std::string(RunSignal::kStop)});
-        answer(std::move(result));
+    // For a run that can't be stopped: it has ended by now, or was never stored.
+    const auto look_again = [this, project, answer](const std::string& uid) {
+        waiters_.Add(project, uid, base::SteadyNow() + kLastLook, [answer](Result result) {
+            answer(result.late ? Result::Unclear(result.uid) : std::move(result));
+        });
+    };
+    waiters_.Add(project, run.Uid(), run.callerDeadline, [this, project, answer, look_again](Result result) {
+        if (!result.late) return answer(std::move(result));
+        sender_.SendUntilDone({.project = project, .uid = result.uid, .kind = std::string(RunSignal::kStop)},
+                              [answer, look_again, result](bool is_stored) {
+                                  if (is_stored) answer(result);
+                                  else look_again(result.uid);
+                              });
     });
 }
 

@@ -18,14 +18,17 @@ bool SignalSender::Send(storage::Connection& connection, RunSignal signal) {
     return open.has_value();
 }
 
-void SignalSender::SendUntilDone(RunSignal signal) {
-    background_.Later([this, signal = std::move(signal)] {
+void SignalSender::SendUntilDone(RunSignal signal, std::function<void(bool is_stored)> hear) {
+    background_.Later([this, signal = std::move(signal), hear = std::move(hear)] {
+        bool is_stored = false;
         try {
-            databases_.OfProject(signal.project)
-                .Write([&](storage::Connection& connection) { Send(connection, signal); }, kRunIsolation);
+            is_stored =
+                databases_.OfProject(signal.project)
+                    .Write([&](storage::Connection& connection) { return Send(connection, signal); }, kRunIsolation);
         } catch (const storage::Unavailable&) {
             background_.At(base::SteadyNow() + kRetryPause, [this, signal] { SendUntilDone(signal); });
         }
+        if (hear) hear(is_stored);
     });
 }
 

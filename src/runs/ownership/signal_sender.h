@@ -21,7 +21,8 @@ public:
     // Within a transaction in the run's database. False when the run has no row in `open_run`.
     bool Send(storage::Connection& connection, RunSignal signal);
     // In a transaction of its own, in the background, again and again while the database is unreachable.
-    void SendUntilDone(RunSignal signal);
+    // `hear` is called after the first try: whether the signal is stored for an open run.
+    void SendUntilDone(RunSignal signal, std::function<void(bool is_stored)> hear = {});
 
 private:
     storage::Databases& databases_;

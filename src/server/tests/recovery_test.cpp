@@ -117,6 +117,23 @@ TEST_F(Recovery, ARunThatHasAnotherOwnerIsStoppedWhenItsCallerGetsATimeout) {
     EXPECT_EQ(status(), "stop");
 }
 
+// As after this process was frozen for a while.
+TEST_F(Recovery, ACallerWhoseTimeIsOverHearsHowTheRunHasEndedInAnotherProcess) {
+    const workflows::WorkflowData document = Document(runs::kStandard, "interval", {{"interval", 3600}});
+    std::promise<runs::Result> answer;
+    const std::string uid = services_->runs.Call(
+        StartOf(document, document.engine), [&](runs::Result result) { answer.set_value(std::move(result)); }, 300ms);
+    const runs::RunPtr run = services_->runs.Owned().Find(uid);
+    ASSERT_TRUE(run && services_->runs.Owned().SaveNow(run));
+    services_->assembly.databases->Main().Write([&](storage::Connection& connection) {
+        connection.Delete<runs::OpenRun>("where uid=?", uid);
+        connection.Update<runs::Execution>("status='done', workflow_output='tea' where uid=?", uid);
+    });
+    const runs::Result result = answer.get_future().get();
+    EXPECT_EQ(result.output, "tea");
+    EXPECT_FALSE(result.late || result.unclear);
+}
+
 TEST_F(Recovery, ARunFromBeforeThereWereOwnersGoesOn) {
     const std::string uid = LeaveOpen();
     home_.Open()->Write([](storage::Connection& connection) { connection.Delete<runs::OpenRun>(""); });
