@@ -17,6 +17,7 @@
 #include "runs/records/status.h"
 #include "runs/records/sub_execution.h"
 #include "runs/schema.h"
+#include "state/locks.h"
 #include "storage/test_database.h"
 #include "workflows/document/test_types.h"
 #include "workflows/schema.h"
@@ -267,7 +268,7 @@ TEST_P(HistoryTest, OldRunsGoWithAllThatBelongsToThem) {
         });
     Index();
     // As if the index had yet to come to it.
-    DeleteExecutionFTS(databases->Main(), ReadSearchEntries(databases->Main(), {late.id}), 0);
+    DeleteExecutionFTS(databases->Main(), ReadSearchEntries(databases->Main(), {late.id}));
 
     Purge purge(*databases);
     purge.DeleteExecutionByDays(kProject, "many");
@@ -285,6 +286,31 @@ TEST_P(HistoryTest, OldRunsGoWithAllThatBelongsToThem) {
         EXPECT_EQ(connection.Value<std::int64_t>("select count(*) from execution_fts where execution_fts match 'old'"),
                   0);
     });
+}
+
+// Without the runs, the words couldn't be taken out any more.
+TEST_P(HistoryTest, TheWordsOfOldRunsGoBeforeThem) {
+    if (GetParam() == Kind::Mysql) GTEST_SKIP() << "it has no such index";
+    struct Words final : accounts::DataOwner {
+        explicit Words(storage::Database& index) : index(index) {}
+        void ForgetRuns(storage::Connection&, std::span<const storage::Bound>) override {
+            left = index.Read([](storage::Connection& connection) {
+                return connection.Value<std::int64_t>(
+                    "select count(*) from execution_fts where execution_fts match 'old'");
+            });
+        }
+        storage::Database& index;
+        std::optional<std::int64_t> left;
+    };
+    Add({.name = "Old", .status = "done"});
+    Index();
+    Words words(*databases->Main().FullTexts());
+    const std::unique_ptr<state::Locks> locks = state::MemoryLocks();
+    accounts::DataOwners data(*databases, *locks);
+    data.Add(words);
+    Purge(*databases, &data).DeleteExecutionByDays(kProject, "0");
+    EXPECT_EQ(words.left, 0);
+    EXPECT_EQ(Count("execution"), 0);
 }
 
 TEST(SearchIndex, IsTakenUpOnceItsFileCanBeUsed) {

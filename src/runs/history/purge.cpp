@@ -156,6 +156,12 @@ void Delete(const RunTables& tables, const std::string& project, const Batch& ba
     if (data) data->ForgetRuns(connection, uids);
 }
 
+void RemoveWords(Database& database, const std::vector<SearchEntry>& entries) try {
+    DeleteExecutionFTS(database, entries);
+} catch (const base::Error& error) {
+    base::log::Error("The search index keeps the words of deleted runs: {}", error.Cause());
+}
+
 bool HasRuns(Connection& connection, const std::string& project, std::int64_t workflow_id) {
     return FindInWeeks(connection, StoredWeeks(connection), {},
                        [&](const RunTables& tables) {
@@ -257,22 +263,19 @@ void Purge::DeleteUpTo(Database& database, Week week, const std::string& project
         });
         if (batch.ids.empty()) return;
         passed = batch.ids.back();
+        // The index can't find their words without their texts, so it lets go of them first: should this process end in
+        // between, the runs go all the same in the next round.
         const std::vector<SearchEntry> found_by = ReadSearchEntries(database, batch.ids);
+        RemoveWords(database, found_by);
         // Throttling: other writers get a little more time than the deletion blocked them, so that a busy server
         // deletes about as many runs as it can store. On MySQL they work concurrently. The time spent waiting for them
         // doesn't count.
-        std::int64_t index_write = 0;
         const auto in_the_way = database.Write([&](Connection& connection) {
             const auto began = Clock::now();
             Delete(RunTables(connection, week, project), project, batch, data_);
-            if (!found_by.empty()) index_write = AnnounceIndexWrite(connection);
             return connection.IsSqlite() ? Clock::now() - began : 0ns;
         });
-        try {
-            DeleteExecutionFTS(database, found_by, index_write);
-        } catch (const base::Error& error) {
-            base::log::Error("The search index keeps the words of deleted runs: {}", error.Cause());
-        }
+        RemoveWords(database, found_by);  // the index may have come to them only now
         Rest(in_the_way * 3 / 2, stop);
     }
 }

@@ -36,6 +36,14 @@ std::int64_t AnnouncedWrites(storage::Connection& main) {
     return writes;
 }
 
+// Numbers a write to the index that is about to follow. The main database keeps the number: when it is restored from a
+// backup and the index knows a higher one, they no longer fit, and the index begins anew.
+std::int64_t AnnounceWrite(storage::Connection& main) {
+    const std::int64_t write = AnnouncedWrites(main) + 1;
+    accounts::Configs::SetMark(main, kMark, std::to_string(write));
+    return write;
+}
+
 std::vector<std::int64_t> IdsOf(const auto& rows) {
     std::vector<std::int64_t> ids;
     for (const auto& row : rows) ids.push_back(row.id);
@@ -225,7 +233,7 @@ void SearchIndex::Write(const std::vector<Row>& rows) {
     const std::vector<Text> texts = MissingTexts(ids);
     std::int64_t write = 0;
     main.Write([&](storage::Connection& connection) {
-        write = AnnounceIndexWrite(connection);
+        write = AnnounceWrite(connection);
         for (const auto& [id, text] : texts)
             connection.Execute("update execution set search_text=? where id=? and search_text=''", text, id);
     });
@@ -244,7 +252,7 @@ void SearchIndex::Write(const std::vector<Row>& rows) {
         std::ranges::copy_if(entries, std::back_inserter(deleted),
                              [&](const SearchEntry& entry) { return !std::ranges::binary_search(left, entry.row); });
     });
-    if (!deleted.empty()) DeleteExecutionFTS(main, deleted, write);
+    DeleteExecutionFTS(main, deleted);
 }
 
 std::vector<SearchIndex::Text> SearchIndex::MissingTexts(const std::vector<std::int64_t>& ids) {
@@ -295,19 +303,16 @@ std::vector<SearchEntry> ReadSearchEntries(storage::Database& database, const st
     return entries;
 }
 
-std::int64_t AnnounceIndexWrite(storage::Connection& main) {
-    const std::int64_t write = AnnouncedWrites(main) + 1;
-    accounts::Configs::SetMark(main, kMark, std::to_string(write));
-    return write;
-}
-
 void InsertExecutionFTS(storage::Database& database, const std::vector<SearchEntry>& entries) {
     if (entries.empty()) return;
     database.FullTexts()->Write([&](storage::Connection& index) { Insert(index, entries); });
 }
 
-void DeleteExecutionFTS(storage::Database& database, const std::vector<SearchEntry>& entries, std::int64_t write) {
+void DeleteExecutionFTS(storage::Database& database, const std::vector<SearchEntry>& entries) {
     if (entries.empty()) return;
+    const auto is_indexed = [&](storage::Connection& index) { return !Indexed(index, entries).empty(); };
+    if (!database.FullTexts()->Read(is_indexed)) return;
+    const std::int64_t write = database.Write(AnnounceWrite);
     database.FullTexts()->Write([&](storage::Connection& index) {
         Delete(index, entries);
         index.Update<SearchProgress>("writes=max(writes,?)", write);

@@ -19,7 +19,7 @@ namespace runs {
 struct SearchProgress {
     std::int64_t id = 0;
     std::int64_t passed = 0;  // up to this row of `execution` nothing is missing
-    std::int64_t writes = 0;  // the highest number of a write, which AnnounceIndexWrite gave it
+    std::int64_t writes = 0;  // the highest number of a write; the main database announces each
 
     static storage::Layout Table() { return {.table = "search_progress"}; }
 };
@@ -87,11 +87,8 @@ struct SearchEntry {
 
 // Of the runs in these rows, those that have their text. MySQL has no such index, so there are none.
 std::vector<SearchEntry> ReadSearchEntries(storage::Database& database, const std::vector<std::int64_t>& rows);
-// Numbers a write to the index that is about to follow. The main database keeps the number: when it is restored from a
-// backup and the index knows a higher one, they no longer fit, and the index begins anew.
-std::int64_t AnnounceIndexWrite(storage::Connection& main);
 // Both pass over what the index has already, or lacks. It takes many at once far quicker than one by one.
 void InsertExecutionFTS(storage::Database& database, const std::vector<SearchEntry>& entries);
-void DeleteExecutionFTS(storage::Database& database, const std::vector<SearchEntry>& entries, std::int64_t write);
+void DeleteExecutionFTS(storage::Database& database, const std::vector<SearchEntry>& entries);
 
 }  // namespace runs
