@@ -399,7 +399,7 @@ void StandardEngine::CutOff(const runs::RunPtr& run, std::size_t instance) {
         Ready ready;
         Record(run, instance,
                {.kind = Outcome::Kind::Failed,
-                .error = "interrupted by a restart of the server",
+                .error = "interrupted: the server was restarted or stopped responding",
                 .reason = base::Because("restart")},
                false, ready);
         Drive(run, std::move(ready));

@@ -343,6 +343,6 @@ test("agents of a server that ends or is killed count as interrupted", async () 
     await server.start();
     await endOf(uid);
     const { runtime } = (await owner.post("/v1/execution/get", { uid })).apps.find(({ instId }) => instId === "work");
-    assert.match(runtime.error, /interrupted by a restart/, way);
+    assert.match(runtime.error, /interrupted: the server was restarted/, way);
   }
 });

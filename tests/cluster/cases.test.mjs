@@ -190,6 +190,8 @@ test("a process frozen inside a save holds up no other run, and changes nothing 
   assert.equal(await statusOf(await quick.start(worker)), "done");
   assert.deepEqual([await ended(uid), await stored()], [end, instances]);
   assert.deepEqual([end.status, hits(uid, "work"), hits(uid, "after")], ["done", 1, 1]);
+  const work = instances.find(({ node_id }) => node_id === "n1");
+  assert.match(work.apps, /interrupted: the server was restarted or stopped responding/);
 });
 
 test("a worker that was evicted and doesn't know it yet leaves the runs that it accepts to others", async () => {

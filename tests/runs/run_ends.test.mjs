@@ -165,5 +165,5 @@ test("the server ends at once and with 0 while a node waits for a silent peer", 
   assert.equal(await server.end(), 0);
   assert.ok(Date.now() - begin < 5000, `${Date.now() - begin} ms`);
   await server.start();
-  assert.match((await endOf(uid)).failure, /interrupted by a restart/);
+  assert.match((await endOf(uid)).failure, /interrupted: the server was restarted/);
 });

@@ -195,7 +195,7 @@ RunPtr Dispatcher::TakeUp(const std::string& project, const std::string& uid) {
 
 // Null for a run that can't go on, which has then ended.
 RunPtr Dispatcher::Read(storage::Database& database, const OpenRun& open) {
-    std::string reason = "the process that had the run has ended";
+    std::string reason = "the process that had the run has ended or stopped responding";
     try {
         // Above the limit, even loading the run in order to fail it has not worked.
         if (!open.fast && open.frees <= kMaxFrees) {

@@ -66,7 +66,7 @@ TEST_P(InterruptedSteps, AreLeftToTheNextProcessWhenTheServerEnds) {
     Restart();
     const runs::Result end = End(uid);
     EXPECT_EQ(end.status, runs::Status::Error);
-    EXPECT_NE(end.error.find("interrupted by a restart"), std::string::npos) << end.error;
+    EXPECT_NE(end.error.find("interrupted: the server was restarted"), std::string::npos) << end.error;
 }
 
 TEST_P(InterruptedSteps, AreThoseAloneThatTakeLongWhenTheServerEnds) {
