@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <charconv>
 #include <ctime>
 
@@ -92,6 +93,21 @@ Time TimeFromText(std::string_view text) {
     int millisecond = 0;
     if (!ReadDateAndTime(text, ' ', shown, millisecond) || !text.empty()) return {};
     return Time(seconds(FromLocal(shown)) + milliseconds(millisecond));
+}
+
+Time RepeatedSince(Time time, Time since) {
+    if (time == Time{}) return time;
+    constexpr std::chrono::hours kAround{3};
+    const auto offset = [](Time moment) {
+        return seconds(Local(std::chrono::floor<seconds>(moment).time_since_epoch().count()).tm_gmtoff);
+    };
+    const seconds own = offset(time);
+    for (const seconds other : {offset(time - kAround), offset(time + kAround)}) {
+        const Time twin = time + own - other;
+        if (other != own && offset(twin) == other)
+            return std::min(time, twin) >= since ? std::min(time, twin) : std::max(time, twin);
+    }
+    return time;
 }
 
 std::string Rfc3339(Time time) {

@@ -17,6 +17,9 @@ std::string TimeText(Time time);
 std::string SecondsText(Time time);
 // Reads the stored form, also without the milliseconds; anything else is Time{}.
 Time TimeFromText(std::string_view text);
+// In autumn the clock shows one hour twice, so a stored text may mean two moments. Of these, given one as `time`, this
+// is the first from `since` on, or else the last.
+Time RepeatedSince(Time time, Time since);
 
 // The form of JSON answers: "2026-03-02T09:05:07.123+01:00". Never set is "0001-01-01T00:00:00Z".
 std::string Rfc3339(Time time);

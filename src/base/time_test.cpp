@@ -50,6 +50,28 @@ TEST_F(TimeInBerlin, FollowsTheClockChanges) {
     }
 }
 
+TEST_F(TimeInBerlin, TellsTheHoursApartThatTheClockShowsAlike) {
+    const auto at = [](std::string_view text) { return base::TimeFromRfc3339(text); };
+    const struct {
+        const char* since;
+        const char* moment;
+    } cases[] = {
+        {"2026-10-25T02:20:00+02:00", "2026-10-25T02:30:00+02:00"},
+        {"2026-10-25T02:40:00+02:00", "2026-10-25T02:30:00+01:00"},
+        {"2026-10-25T02:20:00+01:00", "2026-10-25T02:30:00+01:00"},
+        {"2026-10-25T01:40:00+02:00", "2026-10-25T01:50:00+02:00"},
+        {"2026-10-25T02:40:00+01:00", "2026-10-25T03:10:00+01:00"},
+        {"2026-10-25T05:00:00+01:00", "2026-10-25T03:10:00+01:00"},
+        {"2026-03-29T01:40:00+01:00", "2026-03-29T03:10:00+02:00"},
+        {"2026-03-29T05:00:00+02:00", "2026-03-29T01:50:00+01:00"},
+    };
+    for (const auto& [since, moment] : cases) {
+        const base::Time read = base::TimeFromText(base::TimeText(at(moment)));
+        EXPECT_EQ(base::RepeatedSince(read, at(since)), at(moment)) << since << " " << moment;
+        EXPECT_EQ(base::RepeatedSince(at(moment), at(since)), at(moment)) << since << " " << moment;
+    }
+}
+
 TEST_F(TimeInBerlin, NeverSetSurvivesBothForms) {
     EXPECT_EQ(base::TimeText({}), "");
     EXPECT_EQ(base::TimeFromText(""), Time{});

@@ -73,8 +73,10 @@ void WriteList(TextFile& file, const Add& add) {
 
 json::Object Describe(const runs::Snapshot& run) {
     json::Object answer = json::ToValue(run.document).as_object();
-    answer["startAt"] = json::ToValue(base::TimeFromText(run.execution.startAt));
-    answer["endAt"] = json::ToValue(base::TimeFromText(run.execution.endAt));
+    runs::ListedExecution listed;
+    listed.Take(run.execution);
+    answer["startAt"] = json::ToValue(listed.startAt);
+    answer["endAt"] = json::ToValue(listed.endAt);
     answer["failure"] = run.execution.error;
     return answer;
 }

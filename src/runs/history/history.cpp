@@ -21,6 +21,7 @@ void AddRows(RunPage& page, const RunTables& tables, const ExecutionFilter& filt
          accounts::PageOf(ids, missing, accounts::PageOffset(filter.offset) - page.total).list) {
         auto run = tables.Find<StoredExecution>("where id=?", id).value();
         if (run.startAt == base::Time{}) run.startAt = run.createAt;
+        run.TellHoursApart();
         page.list.push_back(std::move(run));
     }
 }

@@ -129,6 +129,26 @@ TEST_P(HistoryTest, TimesNarrowTheListByTheStoredStart) {
     EXPECT_EQ(Names({.project = kProject, .period = {ago(40min), ago(50min)}}), "0:");
 }
 
+TEST_P(HistoryTest, RunsOfAnHourThatTheClockRepeatsAreToldApart) {
+    setenv("TZ", "Europe/Berlin", 1);
+    tzset();
+    for (const char* accepted : {"504934638288896000", "504949737783296000"}) {
+        Execution run{.uid = accepted, .project = kProject, .status = "done"};
+        run.startAt = "2026-10-25 02:30:00.000";
+        run.endAt = "2026-10-25 02:40:00.000";
+        databases->Main().Write([&](storage::Connection& connection) { connection.Insert(run); });
+    }
+    std::vector<std::string> times;
+    for (const ListedExecution& run : History(*databases).GetExecutionList({.project = kProject}).list) {
+        times.push_back(base::Rfc3339(run.startAt));
+        times.push_back(base::Rfc3339(run.endAt));
+    }
+    unsetenv("TZ");
+    tzset();
+    EXPECT_EQ(times, (std::vector<std::string>{"2026-10-25T02:30:00.000+01:00", "2026-10-25T02:40:00.000+01:00",
+                                               "2026-10-25T02:30:00.000+02:00", "2026-10-25T02:40:00.000+02:00"}));
+}
+
 TEST_P(HistoryTest, WordsFindRuns) {
     if (GetParam() == Kind::Mysql) {  // without an index, any part of the text counts
         Add({.name = "Orders", .status = "done", .searchText = "Orders done Aachen"});

@@ -1,5 +1,7 @@
 #include "runs/records/execution.h"
 
+#include "base/uid.h"
+
 namespace runs {
 namespace {
 
@@ -18,6 +20,14 @@ void ListedExecution::Take(const Execution& row) {
                 Copy(row.*column.pointer, this->*member.pointer);
         });
     });
+    TellHoursApart();
+}
+
+void ListedExecution::TellHoursApart() {
+    // The clock may have been corrected a little since the uid was made.
+    constexpr std::chrono::minutes kTolerance{30};
+    startAt = base::RepeatedSince(startAt, base::SnowflakeUidToTime(uid) - kTolerance);
+    endAt = base::RepeatedSince(endAt, startAt);
 }
 
 }  // namespace runs

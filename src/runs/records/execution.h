@@ -68,6 +68,9 @@ struct ListedExecution {
     static storage::Layout Table() { return {.table = "execution"}; }
     // Takes over what the row says.
     void Take(const Execution& row);
+    // Call for one that was read from its row, which has these times as the server's clock showed them. When that
+    // showed an hour twice, the uid tells which of the two it was.
+    void TellHoursApart();
 };
 BOOST_DESCRIBE_STRUCT(ListedExecution, (), (workflowId, uid, name, status, startAt, endAt, executor, engine, mode))
 
