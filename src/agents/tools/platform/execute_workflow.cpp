@@ -19,6 +19,9 @@ constexpr milliseconds kLongestPause{1000};
 constexpr std::string_view kGoesOn =
     "The run goes on. It may wait for a person: tell the user so. Look at it with get_execution when you need its "
     "result.";
+constexpr std::string_view kUnclear =
+    "The server can't tell at the moment how the run stands. Look at it with get_execution before you start another "
+    "one.";
 
 struct Started {
     bool sync = false;  // and already answered, with `body`
@@ -35,6 +38,11 @@ BOOST_DESCRIBE_STRUCT(State, (), (status))
 bool HasEnded(const std::string& status) {
     static constexpr std::string_view kEnds[] = {"done", "stop", "cancel", "error", "pause"};
     return std::ranges::find(kEnds, status) != std::end(kEnds);
+}
+
+// The database may be away for a while. The run goes on, and whoever hears that it has failed starts it anew.
+bool IsUnclear(const std::string& answer) {
+    return answer.find(fmt::format(R"("code":"{}")", base::codes::kInternal)) != answer.npos;
 }
 
 std::int64_t WorkflowId(const std::string& text) {
@@ -68,12 +76,14 @@ std::string WaitForEnd(const PlatformCall& call, const std::string& uid) {
     for (milliseconds pause = kFirstPause;; pause = std::min(pause * 2, kLongestPause)) {
         std::string answer = call.Post("/v1/execution/result", {{"uid", uid}});
         const json::Value result = ResultIn(answer);
-        if (result.is_null()) return answer;
-        const std::string status = json::To<State>(result).status;
+        const bool is_unclear = result.is_null() && IsUnclear(answer);
+        if (result.is_null() && !is_unclear) return answer;
+        const std::string status = is_unclear ? "unknown" : json::To<State>(result).status;
         if (status == "error" && reads_runs) return FailureOf(call, uid, answer);
         if (HasEnded(status)) return answer;
         if (reads_runs && std::chrono::steady_clock::now() > late)
-            return json::Text({{"response", {{"uid", uid}, {"status", status}, {"note", kGoesOn}}}});
+            return json::Text(
+                {{"response", {{"uid", uid}, {"status", status}, {"note", is_unclear ? kUnclear : kGoesOn}}}});
         call.Sleep(pause);
     }
 }

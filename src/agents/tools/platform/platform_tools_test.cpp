@@ -258,7 +258,8 @@ TEST_P(PlatformToolsTest, StoredValuesFillInWhatTheCallLeavesOut) {
 
 TEST_P(PlatformToolsTest, AWorkflowIsAwaitedUntilItEndsOrTheAgentIsStopped) {
     const std::string done = R"({"response":{"uid":"1","status":"done","output":"42"}})";
-    peer_.answers = {R"({"response":{"uid":"1"}})", R"({"response":{"status":"doing"}})", done};
+    const std::string away = R"({"response":{"error":{"code":"internalError","message":"internalError"}}})";
+    peer_.answers = {R"({"response":{"uid":"1"}})", R"({"response":{"status":"doing"}})", away, done};
     EXPECT_EQ(Call("execute_workflow", R"({"workflow_id": 7})").observation, done);
     peer_.answers = {R"({"response":{"sync":true,"body":"hi"}})"};
     EXPECT_EQ(Call("execute_workflow", R"({"workflow_id": 7})").observation, "hi");
