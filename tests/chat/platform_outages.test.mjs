@@ -119,6 +119,15 @@ for (const [end, attempt] of Object.entries({ end: 1, kill: 4 }))
     assert.equal(bot.sent.length, 0, "something is said again");
   });
 
+test("a node sends its message again when Telegram breaks the connection", async () => {
+  const message = { cred: -1, chatid_type: "Message", msg_type: "text", parse_mode: "Markdown", text: "Gone" };
+  const { token, bot, workflow } = await offer(() => node("say", "send-telegram-bot-msg", message));
+  bot.fail.push("break");
+  await telegram.write(token, "/go");
+  assert.equal((await telegram.answer(token)).text, "Gone");
+  assert.equal((await endOf(workflow)).status, "done");
+});
+
 test("a run fails whose answer Telegram refuses, and the agent doesn't work anew", async () => {
   const errorHandler = { operation: "retry", retryCount: 3, retryInterval: 0 };
   const { token, bot, workflow } = await offer(() => ({ ...agent(), errorHandler }));

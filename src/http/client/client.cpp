@@ -31,6 +31,7 @@ constexpr auto kIdleLimit = 60s;
 constexpr std::size_t kMaxIdle = 64;
 // Many servers end a connection after 5 s without a request, and one that crosses this end is lost.
 constexpr long kIdleSecondsBeforePost = 3;
+constexpr std::string_view kNoAnswer = "the connection ended without an answer";
 
 struct Free {
     void operator()(CURLU* url) const { curl_url_cleanup(url); }
@@ -177,7 +178,7 @@ struct Transfer {
 private:
     // When a reused connection ends without an answer, curl sends the request again.
     bool MaySend() {
-        if (++sendings > 1 && !MayRepeat(request)) refusal = "the connection ended without an answer";
+        if (++sendings > 1 && !MayRepeat(request)) refusal = kNoAnswer;
         return refusal.empty();
     }
     bool Header(std::string_view line) {
@@ -277,6 +278,7 @@ std::string MessageOf(CURLcode result, const Transfer& transfer, const char* wor
 }
 
 base::Reason ReasonOf(CURLcode result, const Transfer& transfer, const std::string& url, std::string_view message) {
+    if (transfer.refusal == kNoAnswer) return base::Because("no_connection").Quoting(message);
     if (!transfer.refusal.empty()) return {};
     if (transfer.wasSilent) return base::Because("too_slow");
     switch (result) {

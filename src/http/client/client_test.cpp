@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "base/error.h"
+#include "base/reason.h"
 #include "base/workers.h"
 #include "http/server.h"
 #include "http/test_certificate.h"
@@ -220,6 +221,25 @@ TEST(ClientTest, WaitsForAConnectionAsLongAsItsCallerSays) {
     const Peer peer([](const Peer& self, int socket) { self.Stall(socket); });
     const std::string message = FailureOf({.url = peer.Url("https"), .connectLimit = 200ms});
     EXPECT_NE(message.find("no connection within 0.2 s"), message.npos) << message;
+}
+
+TEST(ClientTest, APostIsSentOnceWhenItsConnectionBreaks) {
+    std::atomic<int> received = 0;
+    const Peer peer([&](const Peer& self, int socket) {
+        self.Send(socket, "HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n");
+        char request[4096];
+        if (::recv(socket, request, sizeof request, 0) > 0) ++received;
+    });
+    Client client;
+    const Outgoing post{.method = "POST", .url = peer.Url(), .body = "b"};
+    client.Send(post);
+    try {
+        client.Send(post);
+        FAIL() << "nobody has answered";
+    } catch (const base::Error& error) {
+        EXPECT_EQ(base::ReasonOf(error).code, "no_connection") << error.what();
+    }
+    EXPECT_EQ(received, 1);
 }
 
 TEST(ClientTest, StopEndsTheWaitAtOnce) {
