@@ -78,7 +78,7 @@ test("a command starts its workflow once, however often it is delivered", async 
   const asked = await dingtalk.write("main", "/help");
   const help = { to: "session", session: asked.msgId, title: "===== help =====", text: "Write\n\n/order" };
   assert.deepEqual(await dingtalk.answer("main"), help);
-  dingtalk.fail.push(500);
+  dingtalk.fail.push(500, { status: 200, errcode: 88, sub_code: "90018", errmsg: "ding talk error[subcode=90018]" });
   await dingtalk.write("main", "/order -x 2");
   assert.match((await dingtalk.answer("main")).text, /-x/);
 });

@@ -183,6 +183,15 @@ test("an agent answers, and sends files", async () => {
   assert.match(read.at(-1), /Failed to send file: failed to upload file to Feishu: File's size can't be 0\./);
 });
 
+test("an answer waits while Feishu gets too many messages or has an inner failure", async () => {
+  const parameters = { product: "glm", api_key: models.keys.glm };
+  const key = await owner.post("/v1/credential/create", { name: "Patient", template: "llm-apikey", parameters });
+  await offer("/wait", {}, node("agent", "quenrift-agent", { cred: key, input: "{{start.output.0.command}}" }));
+  feishu.fail.push({ status: 400, code: 230020 }, { status: 200, code: 2200 }, { status: 400, code: 99991400 });
+  await feishu.write(app, "/wait");
+  assert.equal((await feishu.answer(app)).content, "You said: /wait");
+});
+
 test("a wrong secret floods neither Feishu nor the log", async () => {
   const { asked } = feishu.apps[other];
   await until(() => asked.length > 1, "nobody tries again");

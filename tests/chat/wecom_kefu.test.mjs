@@ -80,6 +80,14 @@ test("each message of a customer is answered once", async () => {
   wecom.pageSize = 100;
 });
 
+test("a customer is answered also when WeCom is busy at first", async () => {
+  const account = wecom.addAccount("Rush hour");
+  await serve(account, echo);
+  wecom.busy.push(-1, 45009);
+  await wecom.write(server, account, "hello");
+  assert.equal((await nextSent()).text.content, "You said hello");
+});
+
 test("a long text arrives in pieces", async () => {
   const account = wecom.addAccount("Manuals");
   const lines = Array.from({ length: 300 }, (_, at) => `${at}. Turn the screw`);

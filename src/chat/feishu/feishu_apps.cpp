@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "base/crypto/crypto.h"
-#include "base/sleep.h"
 #include "base/text/values.h"
 #include "chat/platforms/post.h"
 
@@ -17,9 +16,6 @@ using namespace std::chrono_literals;
 constexpr Verdict kVerdict{.code = "code", .reason = "msg"};
 // Feishu gives a new token only when the old one has less than half an hour left.
 constexpr std::chrono::seconds kTokenReserve = 1200s;
-// Feishu refuses too many requests with status 400.
-constexpr std::string_view kTooOften = "99991400";
-constexpr int kMaxAttempts = 3;
 
 constexpr std::uintmax_t kMaxFile = 30 << 20;
 constexpr std::uintmax_t kMaxPicture = 10 << 20;  // a larger one goes as a file
@@ -81,13 +77,8 @@ json::Object FeishuApps::Call(const App& app, http::Outgoing request) {
         request.headers.Set("Authorization", "Bearer " + token);
         return Ask(client_, request, kVerdict);
     };
-    for (int attempt = 1;; ++attempt) try {
-            return tokens_.Use(
-                app.appId, app.appSecret, [&] { return GetFeishuTenantAccessToken(app, request.stop); }, call);
-        } catch (const Refusal& refusal) {
-            if (refusal.PlatformCode() != kTooOften || attempt == kMaxAttempts) throw;
-            base::Sleep(attempt * 1s, request.stop);
-        }
+    return tokens_.Use(
+        app.appId, app.appSecret, [&] { return GetFeishuTenantAccessToken(app, request.stop); }, call);
 }
 
 void FeishuApps::Send(const App& app, const std::string& open_id, std::string_view kind, const json::Object& content,

@@ -9,9 +9,6 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-// Whether the platform may have refused the token, rather than be overloaded or broken.
-bool MayBeOld(const Refusal& refusal) { return refusal.Status() < 500 && refusal.Status() != 429; }
-
 }  // namespace
 
 json::Object AccessTokens::Use(const std::string& app, const std::string& secret, const std::function<Token()>& fetch,
@@ -22,7 +19,7 @@ json::Object AccessTokens::Use(const std::string& app, const std::string& secret
     if (const std::string kept = Find(place); !kept.empty()) try {
             return call(kept);
         } catch (const Refusal& refusal) {
-            if (!MayBeOld(refusal)) throw;
+            if (refusal.IsBusy()) throw;
         }
     const Token token = fetch();
     Keep(place, token);

@@ -35,57 +35,72 @@ std::string TextOf(const json::Object& answer, std::string_view key) {
     return value && value->is_string() ? base::ToUtf8(value->get_string()) : std::string();
 }
 
+std::string CodeOf(const json::Object& answer, const Verdict& verdict) {
+    const json::Value* const value = answer.if_contains(verdict.code);
+    if (!value || *value == 0) return "";
+    const std::string code = value->is_string() ? TextOf(answer, verdict.code) : json::Text(*value);
+    // DingTalk's old API has one code for many failures, and a second one that tells them apart.
+    const std::string detail = TextOf(answer, "sub_code");
+    return detail.empty() ? code : code + "/" + detail;
+}
+
 json::Object Judge(const http::Response& response, const Verdict& verdict) {
     const json::Value value = ReadAnswer(response.body);
-    const json::Object* answer = value.if_object();
+    const json::Object* const answer = value.if_object();
     const std::string reason = answer ? TextOf(*answer, verdict.reason) : "";
-    const json::Value* code = answer ? answer->if_contains(verdict.code) : nullptr;
-    const std::string shown = code ? json::Text(*code) : "";
-    if (response.status >= 300) throw Refusal(response.status, reason, shown);
+    const std::string code = answer ? CodeOf(*answer, verdict) : "";
+    if (response.status >= 300) throw Refusal(response.status, reason, code);
     if (!answer) throw Refusal(response.status, "the answer is not from this platform; check the address");
-    if (code && *code != 0 && *code != "" && *code != "0") throw Refusal(response.status, reason, shown);
+    if (!code.empty() && code != "0") throw Refusal(response.status, reason, code, *answer);
     return *answer;
 }
 
-// How long the platform wants to be left alone; nothing when asking again is of no use.
-std::optional<std::chrono::milliseconds> PauseAfter(const http::Response& response, int attempt) {
-    if (response.status != 429 && response.status < 500) return std::nullopt;
-    std::int64_t seconds = http::RetryAfter(response).count();
+// How long the platform wants to be left alone; 0 when it doesn't say.
+std::chrono::seconds WantedPause(const http::Response& response) {
     // Telegram says it in the body.
     boost::system::error_code missing;
     const json::Value answer = ReadAnswer(response.body);
-    if (const json::Value* after = answer.find_pointer("/parameters/retry_after", missing); after && after->is_int64())
-        seconds = after->get_int64();
-    return seconds > 0 ? std::chrono::seconds(seconds) : kPause * attempt;
-}
-
-// Nothing when the connection has broken and there is another attempt. Nobody knows whether the request has arrived: a
-// second message is better than none.
-std::optional<http::Response> Send(http::Client& client, const http::Outgoing& request, int attempt) try {
-    return client.Send(request);
-} catch (const base::Error& error) {
-    if (attempt == kMaxAttempts || base::ReasonOf(error).code != "no_connection") throw;
-    return std::nullopt;
+    const json::Value* const after = answer.find_pointer("/parameters/retry_after", missing);
+    return after && after->is_int64() ? std::chrono::seconds(after->get_int64()) : http::RetryAfter(response);
 }
 
 }  // namespace
 
+bool Refusal::IsBusy() const {
+    constexpr std::string_view kBusy[] = {
+        // WeCom and WeChat: busy; too many calls, in all, in a minute or at once
+        "-1", "45009", "45011", "45033",
+        // DingTalk: "-1", too; too many calls, in the old API and the new one; too many messages of a group's robot, or
+        // to a person
+        "88/90018", "Forbidden.AccessDenied.QpsLimitForApi", "Forbidden.AccessDenied.QpsLimitForAppkeyAndApi", "130101",
+        "flowControlledStaffIdList",
+        // Feishu: an inner failure; too many calls; too many messages of an app, or of a group's robot
+        "2200", "99991400", "230020", "9499", "11232"};
+    return status_ == 429 || status_ >= 500 || std::ranges::find(kBusy, code_) != std::end(kBusy);
+}
+
 bool IsFinal(const base::Error& error) {
     const auto* const refusal = dynamic_cast<const Refusal*>(&error);
     if (!refusal) return error.Code() == base::codes::kInvalidParams;
-    // WeCom's "system busy" and "too often", and "too often" of DingTalk's and Feishu's robots, come with status 200.
-    constexpr std::string_view kLater[] = {"-1", "45009", "130101", "9499", "11232", "flowControlledStaffIdList"};
-    if (std::ranges::find(kLater, refusal->PlatformCode()) != std::end(kLater)) return false;
-    return !refusal->PlatformCode().empty() &&
+    return !refusal->IsBusy() && !refusal->PlatformCode().empty() &&
            (refusal->Status() < 300 || refusal->Status() == 400 || refusal->Status() == 403);
 }
 
 json::Object Ask(http::Client& client, const http::Outgoing& request, const Verdict& verdict) {
     for (int attempt = 1;; ++attempt) {
-        const std::optional<http::Response> response = Send(client, request, attempt);
-        const auto pause = response ? PauseAfter(*response, attempt) : kPause * attempt;
-        if (response && (!pause || attempt == kMaxAttempts || *pause > kMaxPause)) return Judge(*response, verdict);
-        base::Sleep(*pause, request.stop);
+        std::chrono::milliseconds pause = kPause * attempt;
+        try {
+            const http::Response response = client.Send(request);
+            if (response.status >= 300)
+                if (const auto wanted = WantedPause(response); wanted > 0s) pause = wanted;
+            return Judge(response, verdict);
+        } catch (const Refusal& refusal) {
+            if (!refusal.IsBusy() || attempt == kMaxAttempts || pause > kMaxPause) throw;
+        } catch (const base::Error& error) {
+            // Nobody knows whether the request has arrived: a second message is better than none.
+            if (attempt == kMaxAttempts || base::ReasonOf(error).code != "no_connection") throw;
+        }
+        base::Sleep(pause, request.stop);
     }
 }
 

@@ -14,15 +14,19 @@ namespace chat {
 class Refusal : public base::Error {
 public:
     // `code` and `reason` as the platform gives them.
-    Refusal(int status, std::string reason, std::string code = {})
+    Refusal(int status, std::string reason, std::string code = {}, json::Object answer = {})
         : base::Error(base::codes::kInternal, TextOf(status, reason, code)),
           status_(status),
           code_(std::move(code)),
-          reason_(std::move(reason)) {}
+          reason_(std::move(reason)),
+          answer_(std::move(answer)) {}
 
     int Status() const { return status_; }  // of HTTP; most platforms refuse with 200
     const std::string& PlatformCode() const { return code_; }
     const std::string& Reason() const { return reason_; }
+    const json::Object& Answer() const { return answer_; }
+    // Whether the platform is overloaded, broken or asked too often, which passes.
+    bool IsBusy() const;
 
 private:
     static std::string TextOf(int status, const std::string& reason, const std::string& code) {
@@ -33,6 +37,7 @@ private:
     int status_;
     std::string code_;
     std::string reason_;
+    json::Object answer_;
 };
 
 // Whether the platform would refuse the same again. After any other failure it may take it later: when it can be
@@ -47,7 +52,7 @@ struct Verdict {
 
 // Sends a request to a platform and returns its answer. Throws Refusal, or another Error when no answer comes in time.
 // Neither holds the address, in which most platforms want a secret. After a broken connection, and while the platform
-// is overloaded or broken, it is asked up to three times.
+// is busy, it is asked up to three times.
 json::Object Ask(http::Client& client, const http::Outgoing& request, const Verdict& verdict);
 
 // Posts JSON, once, and waits 10 s for the answer.

@@ -14,10 +14,9 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// Every answer has a code. This one leaves it to be judged here.
-constexpr Verdict kAnyCode{.code = "", .reason = "errmsg"};
+constexpr Verdict kVerdict{.code = "errcode", .reason = "errmsg"};
 // The access token is wrong, or not valid any more.
-constexpr std::int64_t kOldToken[] = {40001, 40014, 42001};
+constexpr std::string_view kOldToken[] = {"40001", "40014", "42001"};
 constexpr std::chrono::seconds kTokenMargin = 30min;
 constexpr std::size_t kMaxMedia = 20 << 20;
 
@@ -67,8 +66,7 @@ AccessTokens::Token WeixinApi::GetAccessToken(const WeixinApp& app, const std::s
         service_ == Service::WeCom
             ? fmt::format("/cgi-bin/gettoken?corpid={}&corpsecret={}", id, secret)
             : fmt::format("/cgi-bin/token?grant_type=client_credential&appid={}&secret={}", id, secret);
-    const json::Object answer =
-        Require(Ask(client_, {.url = address_ + path, .timeLimit = 5s, .stop = stop}, kAnyCode));
+    const json::Object answer = Ask(client_, {.url = address_ + path, .timeLimit = 5s, .stop = stop}, kVerdict);
     const std::string token = TextIn(answer, "access_token");
     if (token.empty()) base::ThrowInternal("the platform gives no access token");
     return {token, std::max(0s, std::chrono::seconds(NumberIn(answer, "expires_in")) - kTokenMargin)};
@@ -79,9 +77,13 @@ json::Object WeixinApi::Send(const WeixinApp& app, std::string_view path, http::
         app.id, app.secret, [&] { return GetAccessToken(app, request.stop); },
         [&](const std::string& token) {
             request.url = AddressOf(path, token);
-            json::Object answer = Ask(client_, request, kAnyCode);
-            const bool is_old = std::ranges::find(kOldToken, NumberIn(answer, "errcode")) != std::end(kOldToken);
-            return is_old ? Require(std::move(answer)) : answer;
+            try {
+                return Ask(client_, request, kVerdict);
+            } catch (const Refusal& refusal) {
+                const bool is_old = std::ranges::find(kOldToken, refusal.PlatformCode()) != std::end(kOldToken);
+                if (is_old || refusal.Answer().empty()) throw;
+                return refusal.Answer();
+            }
         });
 }
 

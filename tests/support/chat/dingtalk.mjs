@@ -46,7 +46,7 @@ async function readForm(type, body) {
 //                        is how often it is delivered at once.
 //   answer(id)       resolves to the next message of a robot: { to: "session" or a user, title, text } or { ..., file }
 //   files            the content of files, by their download codes
-//   fail             statuses for the next answers, such as 429 and 500
+//   fail             statuses for the next answers, such as 429 and 500, or whole refusals: { status, code, ... }
 //   expireTokens()   makes all access tokens invalid
 //   retryAfter       after so many milliseconds an unconfirmed message is delivered again
 //   stop()
@@ -127,8 +127,9 @@ export async function playDingtalk() {
       return content ? response.end(content) : response.writeHead(403).end("<Error>AccessDenied</Error>");
     }
     if (!routes[pathname] || call.method !== "POST") return answer(404, { code: "InvalidAction.NotFound" });
-    const status = pathname.includes("gateway") ? undefined : peer.fail.shift();
-    if (status) return answer(status, { code: "ServiceUnavailable", message: "try again" });
+    const failure = pathname.includes("gateway") ? undefined : peer.fail.shift();
+    if (failure?.status) return answer(failure.status, failure);
+    if (failure) return answer(failure, { code: "ServiceUnavailable", message: "try again" });
     const type = call.headers["content-type"] ?? "";
     try {
       const given = type.startsWith("multipart/") ? await readForm(type, body) : JSON.parse(body.toString());

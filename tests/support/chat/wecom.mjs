@@ -31,10 +31,11 @@ const refuse = (...reason) => {
 //   tokens           how many access tokens were given
 //   expire()         none of them is valid any more
 //   fail             statuses for the next calls that fetch messages
+//   busy             codes by which the next messages to customers are refused
 //   pageSize         of messages
 export async function playWecom() {
   const app = { id: id("ww"), secret: id("s"), agent: "1000002", token: id("t"), aesKey: id("0").padEnd(43, "Z") };
-  const peer = { app, accounts: {}, sent: [], media: {}, tokens: 0, fail: [], pageSize: 100, pulls: [] };
+  const peer = { app, accounts: {}, sent: [], media: {}, tokens: 0, fail: [], busy: [], pageSize: 100, pulls: [] };
   const announced = new Map();
   let access;
 
@@ -85,6 +86,7 @@ export async function playWecom() {
       return { next_cursor: `at-${end}`, has_more: end < messages.length ? 1 : 0, msg_list: messages.slice(from, end) };
     },
     "kf/send_msg": ({ touser, msgid, msgtype, ...call }) => {
+      if (peer.busy.length) refuse(peer.busy.shift(), "system busy");
       const account = accountOf(call);
       if (!account.messages.some((message) => (message.event ?? message).external_userid === touser))
         refuse(95018, "the customer hasn't written within 48 hours");
