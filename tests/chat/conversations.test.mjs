@@ -185,6 +185,24 @@ test("a model reads a question once that has got no answer, however often it was
   }
 });
 
+test("a model reads nothing of what an agent has done before it failed and began anew", async () => {
+  for (const text of ["", "Let me look."]) {
+    const { start, input, write } = await platforms.telegram();
+    const errorHandler = { operation: "retry", retryCount: 2, retryInterval: 0 };
+    const work = { ...agent(`{{start.output.0.${input}}}`, { builtin_tools: ["write"] }), errorHandler };
+    const id = await offer(node("start", ...start, "work"), work);
+    const look = { text, calls: [{ name: "write", args: { path: "a.txt", content: "a" } }] };
+    const broken = { status: 400, error: "out of order" };
+    models.replies.push(look, broken, look, broken, { text: "In Kiel" });
+    await write("ada", "Where is it?");
+    await settled(id, 1);
+    assert.deepEqual(readWith("Where is it?"), ["Where is it?"]);
+    await write("ada", "Thank you");
+    await settled(id, 2);
+    assert.deepEqual(readWith("Thank you"), ["Where is it?", "In Kiel", "Thank you"]);
+  }
+});
+
 test("a workflow that two bots call tells neither what somebody has said to the other", async () => {
   const bot = await places["a called workflow"]("{{start.output.0.command}}");
   const [doctor, shop] = [await platforms.telegram(), await platforms.telegram()];

@@ -26,17 +26,24 @@ std::int64_t Today() {
     return number;
 }
 
-// Who gets no answer asks again, and so does a retry. The model reads such a question once.
-void AddOnce(std::vector<ai::Message>& messages, ai::Message message) {
-    if (message.role == "user") {
-        const auto unanswered = std::find_if(messages.rbegin(), messages.rend(), [](const auto& said) {
-                                    return said.role != "user";
-                                }).base();
-        messages.erase(std::remove_if(unanswered, messages.end(),
-                                      [&](const auto& said) { return said.content == message.content; }),
-                       messages.end());
+using Rows = std::vector<ai::LLMChatHistory>;
+
+// The results of tools are a user's words, too, and name their tool in the log.
+bool IsQuestion(const ai::LLMChatHistory& row) { return row.role == "user" && row.log.empty(); }
+
+// Whoever gets no answer asks again, and so does a retry. The model reads such a question once, and nothing of what an
+// agent did before it failed.
+void ForgetFailures(Rows& rows, const std::string& question, const std::string& run) {
+    // Back to the last answer, behind which no tool was used. Some models say theirs beside a tool: to another run,
+    // words count as an answer.
+    for (auto end = rows.end(); end != rows.begin() && std::prev(end)->role == "user";) {
+        const auto asked = std::find_if(std::reverse_iterator(end), rows.rend(), IsQuestion);
+        if (asked == rows.rend()) return;
+        const auto begin = std::prev(asked.base());
+        const bool has_failed =
+            begin->executionUid == run || std::ranges::find(begin, end, "assistant", &ai::LLMChatHistory::role) == end;
+        end = has_failed && begin->content == question ? rows.erase(begin, end) : begin;
     }
-    messages.push_back(std::move(message));
 }
 
 }  // namespace
@@ -76,12 +83,17 @@ std::vector<ai::LLMChatHistory> Memory::Read(const ai::Request& model) const {
 }
 
 std::vector<ai::Message> Memory::Recall(const ai::Request& model, ai::Message question) {
-    const std::vector<ai::LLMChatHistory> rows = Read(model);
+    Rows rows;
+    for (ai::LLMChatHistory& row : Read(model)) {
+        if (IsQuestion(row)) ForgetFailures(rows, row.content, row.executionUid);
+        rows.push_back(std::move(row));
+    }
     session_ = rows.empty() ? base::UUID() : rows.front().sessionId;
+    ForgetFailures(rows, question.content, execution_uid_);
     std::vector<ai::Message> messages;
     for (const ai::LLMChatHistory& row : rows) {
         if (!row.isSummary) {
-            AddOnce(messages, {row.role, row.content});
+            messages.push_back({row.role, row.content});
             continue;
         }
         messages.push_back(
@@ -89,7 +101,7 @@ std::vector<ai::Message> Memory::Recall(const ai::Request& model, ai::Message qu
                                  services_.catalogues.Text(language_, "llm_memory_summary_context"))});
         messages.push_back({"assistant", std::string(services_.catalogues.Text(language_, "llm_memory_summary_ack"))});
     }
-    AddOnce(messages, std::move(question));
+    messages.push_back(std::move(question));
     return messages;
 }
 
