@@ -22,6 +22,7 @@
 #include "chat/messages/awaited_replies.h"
 #include "chat/messages/bot_figures.h"
 #include "chat/messages/connections.h"
+#include "chat/messages/late_notices.h"
 #include "chat/messages/message_flow.h"
 #include "chat/messages/message_log.h"
 #include "chat/messages/missing_answers.h"
@@ -128,10 +129,11 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
                                                         client, settings.weChatApiUrl)),
       aibot_connections_(services_.Make<AiBotConnections>(*state.locks, *state.asks)),
       alert_delivery_(services_.Make<AlertDelivery>(databases, alertSettings, alertSenders, *state.membership)),
+      late_notices_(services_.Make<LateNotices>(databases, bots)),
       state_(state),
       settings_(settings) {
     runs.owned.Observe(services_.Make<FailedRuns>());
-    runs.owned.Observe(services_.Make<MissingAnswers>(runChats, answers, texts));
+    runs.owned.Observe(services_.Make<MissingAnswers>(runChats, answers, late_notices_, texts));
     bots.Add<FeishuBots>(client, settings.feishuApiUrl, *state.cache, files, answers, texts);
     bots.Add<DingtalkBots>(client, settings.dingTalkApiUrl, settings.dingTalkOldApiUrl, *state.cache, files, texts);
     bots.Add<WecomAiBots>(settings.weComAiBotUrl, aibot_connections_, answers, texts);
@@ -149,6 +151,8 @@ void Bundle::Start() {
     if (!settings_.HasSchedulingRole()) return;
     jobs_.Make<state::Duty>(*state_.locks, "SendAlerts",
                             [this](const std::stop_token& stop) { alert_delivery_.Run(stop); });
+    jobs_.Make<state::Duty>(*state_.locks, "SendLateNotices", 5s,
+                            [this](const std::stop_token& stop) { late_notices_.Send(stop); });
     auto& connections = jobs_.Make<Connections>(bots, flow, problems, *state_.broadcast);
     jobs_.Make<state::Duty>(*state_.locks, Connections::kLock,
                             [&connections](const std::stop_token& stop) { connections.Run(stop); });

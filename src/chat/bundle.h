@@ -58,6 +58,7 @@ class CommandLists;
 class InlineButtons;
 class KefuAccounts;
 class KefuMessages;
+class LateNotices;
 class MessageFlow;
 class MessageLog;
 class OfficialAccounts;
@@ -105,6 +106,7 @@ public:
 private:
     AiBotConnections& aibot_connections_;
     AlertDelivery& alert_delivery_;
+    LateNotices& late_notices_;
     state::Bundle& state_;
     const config::CmdFlag& settings_;
     base::Owner jobs_;

@@ -4,6 +4,7 @@
 #include "chat/alerts/pending_alert.h"
 #include "chat/commands/chat_bot.h"
 #include "chat/messages/awaited_replies.h"
+#include "chat/messages/late_notices.h"
 #include "chat/messages/message_log.h"
 #include "chat/official_accounts/official_account_message.h"
 #include "chat/telegram/inline_buttons.h"
@@ -28,6 +29,10 @@ storage::Layout PendingAlert::Table() {
     return {.table = "pending_alert",
             .lengths = {{"project", 255}, {"title", 1024}},
             .indexes = {{"pending_alert_line", {"project", "channel"}}}};
+}
+
+storage::Layout LateNotice::Table() {
+    return {.table = "late_notice", .lengths = {{"project", 255}, {"trigger_app", 100}}};
 }
 
 storage::Layout ChatBot::Table() {
@@ -118,11 +123,17 @@ storage::Layout WeiXinOfficialAccountMsg::Table() {
 }
 
 std::vector<storage::Table> Tables() {
-    return {storage::TableOf<AlertSetting>(),     storage::TableOf<PendingAlert>(),
-            storage::TableOf<ChatBot>(),          storage::TableOf<TelegramMsg>(),
-            storage::TableOf<HandledMessage>(),   storage::TableOf<WaitForReplyAppInst>(),
-            storage::TableOf<TelegramPosition>(), storage::TableOf<InlineKeyboardAppInst>(),
-            storage::TableOf<WeiXinKeFu>(),       storage::TableOf<WeiXinOfficialAccountMsg>()};
+    return {storage::TableOf<AlertSetting>(),
+            storage::TableOf<PendingAlert>(),
+            storage::TableOf<LateNotice>(),
+            storage::TableOf<ChatBot>(),
+            storage::TableOf<TelegramMsg>(),
+            storage::TableOf<HandledMessage>(),
+            storage::TableOf<WaitForReplyAppInst>(),
+            storage::TableOf<TelegramPosition>(),
+            storage::TableOf<InlineKeyboardAppInst>(),
+            storage::TableOf<WeiXinKeFu>(),
+            storage::TableOf<WeiXinOfficialAccountMsg>()};
 }
 
 }  // namespace chat

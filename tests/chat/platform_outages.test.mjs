@@ -2,7 +2,7 @@
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
 import { addKey } from "../agents/chats.mjs";
-import { administrator, password } from "../api/people.mjs";
+import { administrator, password, query } from "../api/people.mjs";
 import { node, until } from "../api/trials.mjs";
 import { playTelegram } from "../support/chat/telegram.mjs";
 import { startModels } from "../support/models/peer.mjs";
@@ -126,6 +126,23 @@ test("a node sends its message again when Telegram breaks the connection", async
   await telegram.write(token, "/go");
   assert.equal((await telegram.answer(token)).text, "Gone");
   assert.equal((await endOf(workflow)).status, "done");
+});
+
+test("people hear that an agent couldn't answer once Telegram recovers, also after a restart", async () => {
+  const { token, bot, workflow } = await offer(agent);
+  bot.fail = Array(99).fill("break");
+  models.replies.push({ status: 400, error: "out of order" });
+  await telegram.write(token, "/go");
+  assert.equal((await endOf(workflow)).status, "error");
+  await until(() => query(server, "select count(*) from late_notice") === "1", "the notice is given up");
+  await server.kill();
+  await server.start();
+  const left = bot.fail.length;
+  await until(() => bot.fail.length < left, "it isn't sent again");
+  bot.fail = [];
+  assert.match((await telegram.answer(token)).text, /couldn’t answer/);
+  await until(() => query(server, "select count(*) from late_notice") === "0", "the notice stays");
+  assert.equal(bot.sent.length, 0, "it is told again");
 });
 
 test("a run fails whose answer Telegram refuses, and the agent doesn't work anew", async () => {

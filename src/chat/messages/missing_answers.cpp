@@ -5,6 +5,7 @@
 #include "chat/bots/answer_queue.h"
 #include "chat/bots/chat_texts.h"
 #include "chat/bots/platform.h"
+#include "chat/messages/late_notices.h"
 #include "chat/messages/run_chats.h"
 
 namespace chat {
@@ -89,10 +90,9 @@ void MissingAnswers::Tell(const runs::Run& run, std::string_view key) {
     const auto origin = chats_.OriginOf(run);
     if (!origin) return;
     chats_.NoteAnswer(run, origin->message.chat.id);
-    answers_.Answer(origin->message.chat.bot, "tell that no answer comes",
-                    [&platform = origin->platform, chat = origin->message.chat, text = texts_(key)] {
-                        platform.Say(chat, "===== agent =====", text, {});
-                    });
+    answers_.Answer(
+        origin->message.chat.bot, "tell that no answer comes",
+        [this, origin = *origin, text = texts_(key)] { notices_.Tell(origin.platform, origin.message, text); });
 }
 
 }  // namespace chat

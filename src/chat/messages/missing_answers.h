@@ -8,6 +8,7 @@ namespace chat {
 
 class AnswerQueue;
 class ChatTexts;
+class LateNotices;
 class RunChats;
 
 // Tells whoever has written to a bot that no answer comes: because an agent or the whole run has failed, or was cut off
@@ -15,8 +16,8 @@ class RunChats;
 // the run.
 class MissingAnswers final : public runs::Observer {
 public:
-    MissingAnswers(RunChats& chats, AnswerQueue& answers, const ChatTexts& texts)
-        : chats_(chats), answers_(answers), texts_(texts) {}
+    MissingAnswers(RunChats& chats, AnswerQueue& answers, LateNotices& notices, const ChatTexts& texts)
+        : chats_(chats), answers_(answers), notices_(notices), texts_(texts) {}
 
     // Tells at once that an agent has failed, unless the workflow deals with that: then it may have another answer.
     void NodeRan(runs::Run& run, const runs::Instance& instance) override;
@@ -29,6 +30,7 @@ private:
 
     RunChats& chats_;
     AnswerQueue& answers_;
+    LateNotices& notices_;
     const ChatTexts& texts_;
 };
 
