@@ -329,8 +329,26 @@ std::unique_ptr<BaseApp> StandardEngine::Build(runs::Run& run, std::size_t numbe
             if (ReadsEnvironment(*value)) ValuesOf(*value, scope);
         parameters = instance->parameters ? &*instance->parameters : &node.parameters;
     }
-    return factory_.NewApp(
-        {.run = run, .instance = *instance, .parameters = *parameters, .environment = environment_, .stop = stop});
+    return factory_.NewApp({.run = run,
+                            .instance = *instance,
+                            .parameters = *parameters,
+                            .environment = environment_,
+                            .stop = stop,
+                            .keep = [this, &run, number](json::Value output, base::Time until) {
+                                return Keep(run, number, std::move(output), until);
+                            }});
+}
+
+bool StandardEngine::Keep(runs::Run& run, std::size_t number, json::Value output, base::Time until) {
+    {
+        const std::lock_guard lock(run.mutex);
+        if (run.ledger.IsCancelled(number)) return true;  // its results don't count
+        runs::Instance& instance = run.At(number);
+        instance.output = std::move(output);
+        if (until != base::Time{}) instance.deadline = runs::DueTime::At(until);
+        run.Change(number);
+    }
+    return owned_.SaveNow(run.shared_from_this());
 }
 
 void StandardEngine::Record(const runs::RunPtr& run, std::size_t number, Outcome outcome, bool refused, Ready& ready) {

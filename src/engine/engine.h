@@ -51,6 +51,7 @@ private:
     void StepHolding(const state::IDistributedLock& turn, const runs::RunPtr& run, std::size_t number, Ready& ready);
     std::optional<Outcome> Execute(runs::Run& run, std::size_t number, const std::stop_token& stop, bool& refused);
     std::unique_ptr<BaseApp> Build(runs::Run& run, std::size_t number, const std::stop_token& stop);
+    bool Keep(runs::Run& run, std::size_t number, json::Value output, base::Time until);
     bool IsLeftToNextProcess(const Outcome& outcome) const;
     void Postpone(const runs::RunPtr& run, std::size_t number);
     void Record(const runs::RunPtr& run, std::size_t number, Outcome outcome, bool refused, Ready& ready);

@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <stop_token>
 #include <string>
@@ -86,7 +87,8 @@ struct NodeSetup {
     runs::Instance& instance;
     const json::Object& parameters;  // resolved
     accounts::EnvVars& environment;
-    std::stop_token stop = {};  // replaces the run's own token
+    std::stop_token stop = {};                                            // replaces the run's own token
+    std::function<bool(json::Value output, base::Time until)> keep = {};  // see BaseApp::Keep
 };
 
 // One step of one node instance: built, run once, and destroyed. A constructor that throws refuses the node's settings,
@@ -135,6 +137,12 @@ protected:
     std::string Token() const;
     std::optional<std::string> Answer() const;
     bool TimedOut() const { return setup_.instance.timedOut; }
+    // Stores what a step has worked out, before it goes on with what may take long. When a crash cuts it off, it runs
+    // again and finds this as its instance's output, until this deadline; without one, an earlier one still holds. Only
+    // for kinds that wait. False when the step must not go on, since another process may do so.
+    bool Keep(json::Value output, base::Time until = {}) const {
+        return !setup_.keep || setup_.keep(std::move(output), until);
+    }
 
     // What the run was started with, read as JSON where it is an object or a list, else as text. The editor's test run
     // uses `debug_data` instead.
@@ -193,8 +201,8 @@ private:
 // it runs once more, and its rows tell whether a vote was first. The description of such a kind has the effect "kept".
 // One that keeps nothing says so: `static constexpr std::nullptr_t Cancelled = nullptr;`
 //
-// A kind with the effect "outside" may wait, too, until a deadline: after a crash, only its first step counts as cut
-// off.
+// A kind with the effect "outside" may wait, too, until a deadline: after a crash, only what it does before it has one
+// counts as cut off.
 class Waits {
 protected:
     static Outcome Wait(json::Value output = nullptr, base::Time until = {}) {

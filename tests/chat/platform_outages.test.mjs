@@ -145,6 +145,34 @@ test("people hear that an agent couldn't answer once Telegram recovers, also aft
   assert.equal(bot.sent.length, 0, "it is told again");
 });
 
+for (const [when, fail] of Object.entries({ "the answer": [], "its second piece": [0] }))
+  test(`an agent's answer outlasts a kill while Telegram doesn't answer to ${when}`, async () => {
+    const { token, bot, workflow } = await offer(agent);
+    bot.fail.push(...fail, "hang");
+    const pieces = ["1", "2", "3"].map((name) => name.repeat(3000));
+    models.replies.push({ text: pieces.join("\n") });
+    await telegram.write(token, "/go");
+    await until(() => !bot.fail.length, "the answer isn't sent");
+    await server.kill();
+    await server.start();
+    for (const piece of pieces) assert.equal((await telegram.answer(token)).text, piece);
+    assert.equal((await endOf(workflow)).status, "done");
+    assert.equal(bot.sent.length, 0, "something is said again");
+  });
+
+test("a run that is stopped while Telegram doesn't answer keeps what its agent has found out", async () => {
+  const { token, bot, workflow } = await offer(agent);
+  bot.fail.push("hang");
+  await telegram.write(token, "/go");
+  await until(() => !bot.fail.length, "the answer isn't sent");
+  const [{ uid }] = (await owner.post("/v1/execution/list", { workflowId: workflow, limit: 9, offset: 0 })).list;
+  await owner.post("/v1/execution/stop", { uid });
+  const work = async () =>
+    (await owner.post("/v1/execution/get", { uid })).apps.find(({ instId }) => instId === "work").runtime;
+  await until(async () => (await work()).status === "stop", "the agent goes on");
+  assert.equal((await work()).output[0].content, "You said: /go");
+});
+
 test("a run fails whose answer Telegram refuses, and the agent doesn't work anew", async () => {
   const errorHandler = { operation: "retry", retryCount: 3, retryInterval: 0 };
   const { token, bot, workflow } = await offer(() => ({ ...agent(), errorHandler }));

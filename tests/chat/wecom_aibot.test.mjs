@@ -165,3 +165,27 @@ test("a bot with a wrong secret tries ever less often", async () => {
   assert.ok(complaints.length <= 2, "it floods the log");
   assert.ok(!server.output.includes("an old one"));
 });
+
+test("an agent's answer outlasts a kill while its bot isn't connected", async () => {
+  const agent = node("work", "quenrift-agent", { cred: key, input: "{{start.output.0.command}}" });
+  const id = await offer(owner, cred, "/tell", agent);
+  const { main } = wecom.bots;
+  const { secret } = main;
+  const growing = "It rains, and then the sun comes out.";
+  models.replies.push({ text: growing, gap: 100 });
+  await wecom.write("main", "/tell");
+  main.secret = "another one";
+  main.connection.drop();
+  const output = async () => {
+    const [run] = await runsOf(id);
+    const { apps } = run ? await owner.post("/v1/execution/get", { uid: run.uid }) : { apps: [] };
+    return apps.find(({ instId }) => instId === "work")?.runtime?.output?.[0];
+  };
+  await until(async () => (await output())?.content === growing, "the answer isn't stored");
+  await server.kill();
+  main.secret = secret;
+  await server.start();
+  assert.equal((await wecom.answer("main")).text, growing);
+  await until(async () => (await runsOf(id))[0].status === "done", "the run goes on");
+  assert.deepEqual(main.said, []);
+});

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <stop_token>
@@ -24,13 +25,14 @@ public:
     // The tools that the model has called are done, and it will speak anew.
     virtual void EndTurn() {}
     virtual void SendFile(const base::NamedFile& file) = 0;
-    // What the agent says at the end. Returns what the chat can't take now, but may take later. Throws Error for what
-    // it never takes.
     struct Unsent {
         std::string text;
         std::string reason;
     };
-    virtual std::optional<Unsent> Answer(const std::string& text) = 0;
+    // What the agent says at the end. Returns what the chat can't take now, but may take later. Throws Error for what
+    // it never takes. A long answer goes out in pieces: between them, `on_rest` gets what is left.
+    virtual std::optional<Unsent> Answer(const std::string& text,
+                                         const std::function<void(const std::string&)>& on_rest) = 0;
 };
 
 // To whom belongs what is said in a run.

@@ -40,16 +40,21 @@ void AgentTalk::OnStepMarkdown(const std::string& text, const std::string&) {
     step_text_ = TryToSay(visible) ? visible : "";
 }
 
-std::optional<AgentTalk::Unsent> AgentTalk::Answer(const std::string& text) {
+std::optional<AgentTalk::Unsent> AgentTalk::Answer(const std::string& text,
+                                                   const std::function<void(const std::string&)>& on_rest) {
     if (HasJustSaid(text)) return std::nullopt;
     // Piece by piece, so that what has arrived isn't said again.
     const std::vector<std::string> pieces = Split(text, max_text_);
-    for (auto next = pieces.begin(); next != pieces.end(); ++next) try {
+    for (auto next = pieces.begin(); next != pieces.end(); ++next) {
+        const auto rest = [&] { return fmt::format("{}", fmt::join(next, pieces.end(), "\n")); };
+        if (next != pieces.begin()) on_rest(rest());
+        try {
             Say(*next);
         } catch (const base::Error& error) {
             if (IsFinal(error) && !stop_.stop_requested()) throw;
-            return Unsent{fmt::format("{}", fmt::join(next, pieces.end(), "\n")), error.what()};
+            return Unsent{rest(), error.what()};
         }
+    }
     return std::nullopt;
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <mutex>
 #include <stop_token>
 #include <string>
@@ -33,7 +34,8 @@ public:
     void OnToolResult(const std::string& title, const std::string& result, const std::string& error) override;
     void SendFile(const base::NamedFile& file) override;
     // Says nothing that the agent has just said while it worked.
-    std::optional<Unsent> Answer(const std::string& text) override;
+    std::optional<Unsent> Answer(const std::string& text,
+                                 const std::function<void(const std::string&)>& on_rest) override;
 
 protected:
     // Throws Error when the platform doesn't take it.

@@ -35,14 +35,20 @@ using namespace std::chrono_literals;
 constexpr auto kMaxOutage = 1h;
 constexpr auto kMinPause = 2s;
 constexpr auto kMaxPause = 1min;
-// The member of the output that holds what the chat couldn't take yet.
+// The member of the output that holds what the agent has yet to say.
 constexpr std::string_view kUnsent = "unsent";
 
+// What the agent has yet to say in its chat.
 struct Unsent {
     std::string text;
     bool isCutOff = false;  // the model had no room for more
 };
 BOOST_DESCRIBE_STRUCT(Unsent, (), (text, isCutOff))
+
+json::Object With(json::Object output, const Unsent& unsent) {
+    output[kUnsent] = json::ToValue(unsent);
+    return output;
+}
 
 constexpr agents::CompactionSettings kCompaction{
     .enabled = true, .maxContextTokens = 128'000, .reserveTokens = 25'600, .keepRecentTokens = 20'000};
@@ -74,14 +80,15 @@ std::vector<std::string> Distinct(const std::vector<std::string>& texts) {
 }
 
 // An agent that the node describes itself: its instructions, its tools and what it remembers. If a chat has started the
-// workflow, the agent talks there. While the chat can't take the answer, it waits in the node's output; further steps
-// only try to send it.
+// workflow, the agent talks there. Its answer stands in the node's output until the chat has it; further steps only try
+// to send it.
 class QuenriftAgent final : public AgentNode, engine::Waits {
 public:
     QuenriftAgent(const engine::NodeSetup& setup, agents::Bundle& agents, workflows::Workflows& workflows,
                   accounts::Accounts& accounts, const config::Catalogues& catalogues, ai::Bundle& ai,
                   chat::Bundle& chats)
         : AgentNode(setup, agents, workflows),
+          has_worked_(HasUnsent()),
           credential_(accounts.credentials.Need<accounts::LLMApiKey>(Execution().Record().project, "llm-apikey",
                                                                      Settings().Integer("cred"), App().name)),
           chat_(agents.botChats ? agents.botChats->Of(Execution(), AgentStop()) : nullptr),
@@ -93,13 +100,21 @@ public:
     static constexpr std::nullptr_t Cancelled = nullptr;
 
     engine::Outcome Run() override {
-        if (auto worked = ReadRun([this](const runs::Run&) { return Instance().output; });
-            worked && worked->is_object() && worked->get_object().contains(kUnsent))
-            return TellLater(std::move(worked->get_object()));
-        return Work();
+        if (!has_worked_) return Work();
+        json::Object output = ReadRun([this](const runs::Run&) { return Instance().output->get_object(); });
+        auto unsent = json::To<Unsent>(output.at(kUnsent));
+        output.erase(kUnsent);
+        return Tell(std::move(unsent), std::move(output));
     }
 
 private:
+    bool HasUnsent() const {
+        return ReadRun([this](const runs::Run&) {
+            const json::Object* const output = Instance().output ? Instance().output->if_object() : nullptr;
+            return output && output->contains(kUnsent);
+        });
+    }
+
     engine::Outcome Work() {
         const agents::WebChatConfig config = Config();
         ai::Message question = Question();
@@ -131,44 +146,45 @@ private:
         // Failures are told by chat::MissingAnswers, without their reasons.
         if (result.error) chat_->EndTurn();
         if (result.error || result.stopReason == agents::stop_reason::kStopped) return outcome;
-        const std::string answer = FarewellOr(result, std::string(outcome.output.at("content").as_string()));
-        return Tell(answer, std::move(outcome));
-    }
-
-    engine::Outcome TellLater(json::Object output) {
-        const auto unsent = json::To<Unsent>(output.at(kUnsent));
-        output.erase(kUnsent);
-        return Tell(unsent.text, unsent.isCutOff ? CutOff(std::move(output)) : Done(std::move(output)));
+        json::Object& output = outcome.output.get_object();
+        Unsent unsent{.text = FarewellOr(result, std::string(output.at("content").as_string())),
+                      .isCutOff = result.isCutOff};
+        if (!Keep(With(output, unsent), base::Now() + kMaxOutage)) return Interrupted("stopped before it could answer");
+        return Tell(std::move(unsent), std::move(output));
     }
 
     // Nobody would look for an answer that has got lost behind a node that is done.
-    engine::Outcome Tell(const std::string& answer, engine::Outcome outcome) {
+    engine::Outcome Tell(Unsent unsent, json::Object output) {
         std::string problem;
         try {
             if (!chat_) base::ThrowInvalid("the bot is gone");
-            const auto unsent = chat_->Answer(answer);
-            if (!unsent) {
+            const auto failure = chat_->Answer(unsent.text, [&](const std::string& rest) {
+                Unsent left = unsent;
+                left.text = rest;
+                Keep(With(output, left));
+            });
+            if (!failure) {
                 run_chats_.NoteAnswer(Execution(), chat_->ChatId());
-                return outcome;
+                return unsent.isCutOff ? CutOff(std::move(output)) : Done(std::move(output));
             }
-            if (!TimedOut() || AgentStop().stop_requested()) return WaitForChat(*unsent, std::move(outcome));
-            problem = unsent->reason;
+            unsent.text = failure->text;
+            if (!TimedOut() || AgentStop().stop_requested())
+                return WaitForChat(unsent, std::move(output), failure->reason);
+            problem = failure->reason;
         } catch (const base::Error& error) {
             problem = error.what();
         }
         problem = "the answer can't be sent to the chat: " + problem;
-        return Fail(problem, base::Because("other").Quoting(problem), std::move(outcome.output)).WithoutRetry();
+        return Fail(problem, base::Because("other").Quoting(problem), std::move(output)).WithoutRetry();
     }
 
-    engine::Outcome WaitForChat(const agents::BotChat::Unsent& unsent, engine::Outcome outcome) const {
+    engine::Outcome WaitForChat(const Unsent& unsent, json::Object output, const std::string& reason) const {
         const base::Time now = base::Now();
-        const bool has_waited = Instance().deadline.IsSet() && !TimedOut();
-        const base::Time end = has_waited ? Instance().deadline.time : now + kMaxOutage;
-        if (!has_waited) Warn("the answer has to wait for the chat: " + unsent.reason);
-        outcome.output.get_object()[kUnsent] =
-            json::ToValue(Unsent{unsent.text, outcome.kind == engine::Outcome::Kind::Failed});
+        // The end of the server may have cut off the last attempt.
+        const base::Time end = TimedOut() ? now + kMaxOutage : Instance().deadline.time;
+        if (!has_worked_) Warn("the answer has to wait for the chat: " + reason);
         const auto pause = std::clamp<std::chrono::milliseconds>(kMaxOutage - (end - now), kMinPause, kMaxPause);
-        return Wait(std::move(outcome.output), has_waited ? base::Time() : end).AgainAt(now + pause);
+        return Wait(With(std::move(output), unsent), TimedOut() ? end : base::Time()).AgainAt(now + pause);
     }
 
     // Keeps what is said for later runs.
@@ -325,6 +341,7 @@ private:
         Warn(fmt::format("AddLLMChatHistory failed: {} {}", error.what(), error.Cause()));
     }
 
+    const bool has_worked_;  // in an earlier step: then only its answer is left to send
     const accounts::LLMApiKey credential_;
     const std::unique_ptr<agents::BotChat> chat_;
     Memory memory_;

@@ -106,8 +106,8 @@ RunPtr ReadRun(storage::Connection& connection, Execution execution, workflows::
             RestoreWait(instance, delay->second);
         TakeRuntime(row.apps, instance);
         auto state = static_cast<Ledger::State>(row.state);
-        // A step without external effects may simply run again, and so may one that goes on after a wait; one that was
-        // stopped while it ran is over.
+        // A step without external effects may simply run again, and so may one whose work is done (`BaseApp::Keep`) or
+        // that goes on after a wait; one that was stopped while it ran is over.
         if (state == Ledger::State::Running &&
             (run->NodeOf(instance).type->effect != "outside" || instance.deadline.IsSet()))
             state = Ledger::State::Queued;

@@ -62,7 +62,7 @@ struct NodeType {
     bool hosted = true;                // the hosted service takes it
     // What its step changes besides the run. "": nothing, it may simply run again after a crash. "kept": it records
     // what it did under its own instance, and finds it when it runs again. "outside": it must not run twice; cut off
-    // by a crash, it has failed. Once it waits until a deadline, its work is done, and its further steps may run again.
+    // by a crash, it has failed. Once it has a deadline for its wait, its work is done, and what follows may run again.
     std::string effect;
     // The threads on which it works, so that slow nodes of one kind hold up no others. "": those of all "outside"
     // nodes, or for a node without an effect whichever thread has reached it.
