@@ -81,7 +81,7 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
                                 .builtIns = services_.Make<BuiltInAnswers>(ai.chatHistory, texts, folder),
                                 .answers = answers,
                                 .texts = texts})),
-      runChats(services_.Make<RunChats>(bots, runs.live, databases, *state.cache)),
+      runChats(services_.Make<RunChats>(bots, runs.live, databases, *state.cache, log)),
       inlineButtons(
           services_.Make<InlineButtons>(Telegram(client, settings.telegramApiUrl), databases, replies, answers)),
       approvalButtons(services_.Make<ApprovalButtons>(Telegram(client, settings.telegramApiUrl),

@@ -173,6 +173,15 @@ test("a run that is stopped while Telegram doesn't answer keeps what its agent h
   assert.equal((await work()).output[0].content, "You said: /go");
 });
 
+test("answers that wait come in the order of the questions", async () => {
+  const { token, bot } = await offer(agent);
+  bot.fail.push(...away);
+  await telegram.write(token, "/go 1");
+  await until(() => !bot.fail.length, "the answer isn't sent");
+  await telegram.write(token, "/go 2");
+  for (const text of ["/go 1", "/go 2"]) assert.equal((await telegram.answer(token)).text, `You said: ${text}`);
+});
+
 test("a run fails whose answer Telegram refuses, and the agent doesn't work anew", async () => {
   const errorHandler = { operation: "retry", retryCount: 3, retryInterval: 0 };
   const { token, bot, workflow } = await offer(() => ({ ...agent(), errorHandler }));

@@ -33,6 +33,8 @@ public:
     // it never takes. A long answer goes out in pieces: between them, `on_rest` gets what is left.
     virtual std::optional<Unsent> Answer(const std::string& text,
                                          const std::function<void(const std::string&)>& on_rest) = 0;
+    // Whether people can read it already, at least in part.
+    virtual bool HasBegun(const std::string& /*answer*/) { return false; }
 };
 
 // To whom belongs what is said in a run.

@@ -33,6 +33,7 @@ public:
     void EndTurn() override;
     void OnToolResult(const std::string& title, const std::string& result, const std::string& error) override;
     void SendFile(const base::NamedFile& file) override;
+    bool HasBegun(const std::string& answer) override { return HasJustSaid(answer); }
     // Says nothing that the agent has just said while it worked.
     std::optional<Unsent> Answer(const std::string& text,
                                  const std::function<void(const std::string&)>& on_rest) override;

@@ -72,6 +72,22 @@ std::optional<TelegramMsg> MessageLog::LastOf(const std::string& project, const 
     });
 }
 
+std::vector<std::string> MessageLog::OpenRunsOf(const std::string& project, const ChatMessage& message) {
+    return databases_.OfProject(project).Read([&](storage::Connection& connection) {
+        std::vector<std::string> uids;
+        const storage::Bound values[] = {std::string_view(message.chat.bot.id), std::string_view(message.sender),
+                                         std::string_view(message.chat.id)};
+        for (const auto rows = connection.Run("select execution_uid from (select id, execution_uid from telegram_msg "
+                                              "where bot_id=? and user_id=? and chat_id=? order by id desc limit 50) "
+                                              "as latest where exists (select 1 from open_run where uid=execution_uid) "
+                                              "order by id",
+                                              values);
+             rows->Next();)
+            uids.push_back(rows->Text(0));
+        return uids;
+    });
+}
+
 void MessageLog::CleanUp() {
     for (storage::Database* database : databases_.All())
         database->Write([](storage::Connection& connection) {

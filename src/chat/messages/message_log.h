@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "storage/database.h"
 
@@ -63,6 +64,8 @@ public:
     // The last message there by which this person has started a workflow of the project, or (if one is given) this one.
     std::optional<TelegramMsg> LastOf(const std::string& project, const ChatMessage& message,
                                       std::int64_t workflow_id = 0);
+    // The runs that this person's latest messages there have started and that are still open, in the order of these.
+    std::vector<std::string> OpenRunsOf(const std::string& project, const ChatMessage& message);
     // Forgets the marks of messages that no platform delivers any more.
     void CleanUp();
 

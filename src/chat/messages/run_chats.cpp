@@ -1,7 +1,10 @@
 #include "chat/messages/run_chats.h"
 
+#include <algorithm>
+
 #include "base/log/log.h"
 #include "chat/bots/bots.h"
+#include "chat/messages/message_log.h"
 #include "chat/official_accounts/official_account_message.h"
 #include "engine/node.h"
 #include "runs/runs.h"
@@ -17,6 +20,15 @@ constexpr int kMaxCallers = 10;
 constexpr std::int64_t kAnswerSeconds = 24 * 3600;
 
 std::string AnswerKey(const runs::Run& run) { return "chat_answer#" + run.Uid(); }
+
+std::optional<runs::InstanceKey> UnsentOf(const runs::Run& run) {
+    const std::lock_guard lock(run.mutex);
+    for (const runs::Instance& each : run.Instances()) {
+        const json::Object* const output = each.output ? each.output->if_object() : nullptr;
+        if (output && output->contains(RunChats::kUnsent) && !runs::IsFinal(each.status)) return run.KeyOf(each);
+    }
+    return std::nullopt;
+}
 
 }  // namespace
 
@@ -52,6 +64,29 @@ bool RunChats::HasAnswered(const runs::Run& run) try {
 } catch (const base::Error& error) {
     base::log::Debug("can't tell whether {} has answered: {}", run.Uid(), error.what());
     return false;
+}
+
+std::optional<runs::InstanceKey> RunChats::FindUnsentBefore(const runs::Run& run) const {
+    return FindUnsent(run, true);
+}
+std::optional<runs::InstanceKey> RunChats::FindUnsentAfter(const runs::Run& run) const {
+    return FindUnsent(run, false);
+}
+
+std::optional<runs::InstanceKey> RunChats::FindUnsent(const runs::Run& run, bool is_earlier) const try {
+    const std::optional<Origin> origin = OriginOf(run);
+    if (!origin) return std::nullopt;
+    const std::string& project = run.Record().project;
+    const std::vector<std::string> open = log_.OpenRunsOf(project, origin->message);
+    const auto own = std::ranges::find(open, run.Uid());
+    if (own == open.end()) return std::nullopt;  // a repetition answers no question of its own
+    for (const std::string& uid : is_earlier ? std::vector(open.begin(), own) : std::vector(own + 1, open.end()))
+        if (const runs::RunPtr other = runs_.Reader().Load(project, uid))
+            if (auto unsent = UnsentOf(*other)) return unsent;
+    return std::nullopt;
+} catch (const base::Error& error) {
+    base::log::Debug("can't tell who else answers beside {}: {}", run.Uid(), error.what());
+    return std::nullopt;
 }
 
 std::unique_ptr<agents::BotChat> RunChats::Of(const runs::Run& run, const std::stop_token& stop) {

@@ -9,6 +9,7 @@
 
 #include "agents/hosts/bot_chat.h"
 #include "chat/bots/bot.h"
+#include "runs/records/run_signal.h"
 #include "storage/database.h"
 
 namespace runs {
@@ -21,14 +22,15 @@ class Cache;
 namespace chat {
 
 class Bots;
+class MessageLog;
 class Platform;
 
 // Finds the chat in which a run was started, from what the run itself knows: so each process can answer there, also
 // after a restart.
 class RunChats final : public agents::BotChats {
 public:
-    RunChats(Bots& bots, runs::Runs& runs, storage::Databases& databases, state::Cache& cache)
-        : bots_(bots), runs_(runs), databases_(databases), cache_(cache) {}
+    RunChats(Bots& bots, runs::Runs& runs, storage::Databases& databases, state::Cache& cache, MessageLog& log)
+        : bots_(bots), runs_(runs), databases_(databases), cache_(cache), log_(log) {}
 
     std::unique_ptr<agents::BotChat> Of(const runs::Run& run, const std::stop_token& stop) override;
     std::optional<agents::ConversationKey> ConversationOf(const runs::Run& run) override;
@@ -48,14 +50,24 @@ public:
     // A crash may make it forget.
     bool HasAnswered(const runs::Run& run);
 
+    // The member of an agent's output that holds what it has yet to say in the chat.
+    static constexpr std::string_view kUnsent = "unsent";
+    // Answers go out in the order of the questions. These find an agent that has yet to give its answer in the same
+    // conversation, to an earlier question or to the next one.
+    std::optional<runs::InstanceKey> FindUnsentBefore(const runs::Run& run) const;
+    std::optional<runs::InstanceKey> FindUnsentAfter(const runs::Run& run) const;
+
 private:
     // Follows so many runs that others only claim to come from.
     std::optional<agents::ConversationKey> ConversationOf(const runs::Run& run, int callers);
+    // Of the open runs in the conversation, in the order of the questions, those before this one or behind it.
+    std::optional<runs::InstanceKey> FindUnsent(const runs::Run& run, bool is_earlier) const;
 
     Bots& bots_;
     runs::Runs& runs_;
     storage::Databases& databases_;
     state::Cache& cache_;
+    MessageLog& log_;
 };
 
 }  // namespace chat

@@ -28,6 +28,11 @@ void AiBotTalk::OnDraft(const std::string& text) {
     if (!showing_.joinable()) showing_ = std::jthread([this](const std::stop_token& stop) { Show(stop); });
 }
 
+bool AiBotTalk::HasBegun(const std::string& answer) {
+    const std::lock_guard lock(mutex_);
+    return !draft_.streamId.empty() || AgentTalk::HasBegun(answer);
+}
+
 void AiBotTalk::EndTurn() {
     AgentTalk::EndTurn();
     TryToFinish();

@@ -20,6 +20,7 @@ public:
     ~AiBotTalk() override { TryToFinish(); }
 
     void OnDraft(const std::string& text) override;
+    bool HasBegun(const std::string& answer) override;
     void EndTurn() override;
 
 protected:

@@ -23,6 +23,8 @@
 #include "nodes/ai/agent_node.h"
 #include "nodes/ai/memory.h"
 #include "nodes/nodes.h"
+#include "runs/bundle.h"
+#include "runs/runs.h"
 #include "workflows/bundle.h"
 #include "workflows/workflows.h"
 
@@ -35,8 +37,6 @@ using namespace std::chrono_literals;
 constexpr auto kMaxOutage = 1h;
 constexpr auto kMinPause = 2s;
 constexpr auto kMaxPause = 1min;
-// The member of the output that holds what the agent has yet to say.
-constexpr std::string_view kUnsent = "unsent";
 
 // What the agent has yet to say in its chat.
 struct Unsent {
@@ -46,7 +46,7 @@ struct Unsent {
 BOOST_DESCRIBE_STRUCT(Unsent, (), (text, isCutOff))
 
 json::Object With(json::Object output, const Unsent& unsent) {
-    output[kUnsent] = json::ToValue(unsent);
+    output[chat::RunChats::kUnsent] = json::ToValue(unsent);
     return output;
 }
 
@@ -86,7 +86,7 @@ class QuenriftAgent final : public AgentNode, engine::Waits {
 public:
     QuenriftAgent(const engine::NodeSetup& setup, agents::Bundle& agents, workflows::Workflows& workflows,
                   accounts::Accounts& accounts, const config::Catalogues& catalogues, ai::Bundle& ai,
-                  chat::Bundle& chats)
+                  chat::Bundle& chats, runs::Runs& runs)
         : AgentNode(setup, agents, workflows),
           has_worked_(HasUnsent()),
           credential_(accounts.credentials.Need<accounts::LLMApiKey>(Execution().Record().project, "llm-apikey",
@@ -95,15 +95,16 @@ public:
           memory_({ai, accounts.languages, catalogues, agents.botChats}, Execution(), App().instId, Settings(), "", ""),
           workflow_tools_(NumbersIn(Settings().Find("workflow_tools"))),
           run_chats_(chats.runChats),
-          texts_(chats.texts) {}
+          texts_(chats.texts),
+          runs_(runs) {}
 
     static constexpr std::nullptr_t Cancelled = nullptr;
 
     engine::Outcome Run() override {
         if (!has_worked_) return Work();
         json::Object output = ReadRun([this](const runs::Run&) { return Instance().output->get_object(); });
-        auto unsent = json::To<Unsent>(output.at(kUnsent));
-        output.erase(kUnsent);
+        auto unsent = json::To<Unsent>(output.at(chat::RunChats::kUnsent));
+        output.erase(chat::RunChats::kUnsent);
         return Tell(std::move(unsent), std::move(output));
     }
 
@@ -111,7 +112,7 @@ private:
     bool HasUnsent() const {
         return ReadRun([this](const runs::Run&) {
             const json::Object* const output = Instance().output ? Instance().output->if_object() : nullptr;
-            return output && output->contains(kUnsent);
+            return output && output->contains(chat::RunChats::kUnsent);
         });
     }
 
@@ -158,6 +159,8 @@ private:
         std::string problem;
         try {
             if (!chat_) base::ThrowInvalid("the bot is gone");
+            if (!TimedOut() && !chat_->HasBegun(unsent.text) && run_chats_.FindUnsentBefore(Execution()))
+                return WaitForChat(unsent, std::move(output), "an earlier answer comes first");
             const auto failure = chat_->Answer(unsent.text, [&](const std::string& rest) {
                 Unsent left = unsent;
                 left.text = rest;
@@ -165,7 +168,7 @@ private:
             });
             if (!failure) {
                 run_chats_.NoteAnswer(Execution(), chat_->ChatId());
-                return unsent.isCutOff ? CutOff(std::move(output)) : Done(std::move(output));
+                return LetNextAnswer(unsent.isCutOff ? CutOff(std::move(output)) : Done(std::move(output)));
             }
             unsent.text = failure->text;
             if (!TimedOut() || AgentStop().stop_requested())
@@ -175,7 +178,7 @@ private:
             problem = error.what();
         }
         problem = "the answer can't be sent to the chat: " + problem;
-        return Fail(problem, base::Because("other").Quoting(problem), std::move(output)).WithoutRetry();
+        return LetNextAnswer(Fail(problem, base::Because("other").Quoting(problem), std::move(output)).WithoutRetry());
     }
 
     engine::Outcome WaitForChat(const Unsent& unsent, json::Object output, const std::string& reason) const {
@@ -185,6 +188,14 @@ private:
         if (!has_worked_) Warn("the answer has to wait for the chat: " + reason);
         const auto pause = std::clamp<std::chrono::milliseconds>(kMaxOutage - (end - now), kMinPause, kMaxPause);
         return Wait(With(std::move(output), unsent), TimedOut() ? end : base::Time()).AgainAt(now + pause);
+    }
+
+    // Who has waited for this answer needn't wait until the end of its pause.
+    engine::Outcome LetNextAnswer(engine::Outcome outcome) const {
+        const auto next = run_chats_.FindUnsentAfter(Execution());
+        if (!next) return outcome;
+        return std::move(outcome).Writing(
+            [&runs = runs_, next](storage::Connection& connection) { runs.Signal(connection, *next); });
     }
 
     // Keeps what is said for later runs.
@@ -295,7 +306,9 @@ private:
 
         Listener listener(*this);
         std::function<void(const std::string&)> on_draft;
-        if (chat_) on_draft = [this](const std::string& text) { chat_->OnDraft(text); };
+        // Nobody reads how an answer grows while an earlier one has yet to come.
+        if (chat_ && !run_chats_.FindUnsentBefore(Execution()))
+            on_draft = [this](const std::string& text) { chat_->OnDraft(text); };
         const agents::LLMCaller quiet = QuietCaller(services, config, config.enableThinking, on_draft);
         const agents::LLMCaller model = [&](const agents::Messages& sent, const std::vector<ai::ToolSchema>& tools,
                                             const std::stop_token& stop) {
@@ -348,13 +361,14 @@ private:
     const std::vector<std::int64_t> workflow_tools_;
     chat::RunChats& run_chats_;
     const chat::ChatTexts& texts_;
+    runs::Runs& runs_;
 };
 
 }  // namespace
 
 void AddQuenriftAgent(engine::Factory& factory, const Services& services) {
     factory.Add<QuenriftAgent>("quenrift-agent", services.agents, services.workflows.store, services.accounts,
-                               services.catalogues, services.ai, services.chat);
+                               services.catalogues, services.ai, services.chat, services.runs.live);
 }
 
 }  // namespace nodes
