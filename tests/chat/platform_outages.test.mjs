@@ -182,6 +182,19 @@ test("answers that wait come in the order of the questions", async () => {
   for (const text of ["/go 1", "/go 2"]) assert.equal((await telegram.answer(token)).text, `You said: ${text}`);
 });
 
+test("nobody answers an agent's question that hasn't arrived", async () => {
+  const { token, bot, workflow } = await offer(agent);
+  bot.fail.push(...away);
+  models.replies.push({ calls: [{ name: "ask_followup_question", args: { question: "Which colour?" } }] });
+  await telegram.write(token, "/go");
+  await until(() => !bot.fail.length, "the question isn't sent");
+  await telegram.write(token, "Is anybody there?");
+  assert.equal((await telegram.answer(token)).text, "Which colour?");
+  await endOf(workflow);
+  await telegram.write(token, "Blue");
+  assert.equal((await telegram.answer(token)).text, "You said: Blue");
+});
+
 test("a run fails whose answer Telegram refuses, and the agent doesn't work anew", async () => {
   const errorHandler = { operation: "retry", retryCount: 3, retryInterval: 0 };
   const { token, bot, workflow } = await offer(() => ({ ...agent(), errorHandler }));

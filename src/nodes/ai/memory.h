@@ -39,7 +39,9 @@ public:
 
     // What was said before this run, and the question behind it. A long conversation is summed up first, by this model.
     std::vector<ai::Message> Recall(const ai::Request& model, ai::Message question);
-    // Stores what is said in this run; the row needs a role and a content. Call it after `Recall`.
+    // In place of `Recall`, for a further step.
+    void GoOn(std::string session) { session_ = std::move(session); }
+    // Stores what is said in this run; the row needs a role and a content. Call it after `Recall` or `GoOn`.
     void Add(ai::LLMChatHistory row) const;
     // The same for a question that ends the run. The next one recalls it, whatever else is remembered.
     void Ask(std::string question) const;

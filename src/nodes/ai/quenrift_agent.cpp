@@ -42,8 +42,9 @@ constexpr auto kMaxPause = 1min;
 struct Unsent {
     std::string text;
     bool isCutOff = false;  // the model had no room for more
+    std::string question;   // with which it ends, if it does: the person can answer once it has arrived
 };
-BOOST_DESCRIBE_STRUCT(Unsent, (), (text, isCutOff))
+BOOST_DESCRIBE_STRUCT(Unsent, (), (text, isCutOff, question))
 
 json::Object With(json::Object output, const Unsent& unsent) {
     output[chat::RunChats::kUnsent] = json::ToValue(unsent);
@@ -135,7 +136,7 @@ private:
             Trace(config, question.content, [&](std::vector<agents::Tool> sub_agents, agents::TraceHook* trace) {
                 return Converse(config, std::move(messages), std::move(sub_agents), trace);
             });
-        if (result.askUser) Try([&] { memory_.Ask(QuestionText(*result.askUser)); });
+        const std::string asked = result.askUser ? QuestionText(*result.askUser) : "";
         if (result.stopReason == agents::stop_reason::kMaxTurns)
             Warn(fmt::format("turns:{} reached MaxIteration", result.turns));
         const bool goes_on = memory_.IsKept() || result.askUser;
@@ -143,13 +144,17 @@ private:
         engine::Outcome outcome =
             End(result,
                 {.isSessionFinish = has_ended, .sessionId = memory_.Session(), .userId = chat_ ? chat_->ChatId() : ""});
-        if (!chat_) return outcome;
+        if (!chat_) {
+            Ask(asked);
+            return outcome;
+        }
         // Failures are told by chat::MissingAnswers, without their reasons.
         if (result.error) chat_->EndTurn();
         if (result.error || result.stopReason == agents::stop_reason::kStopped) return outcome;
         json::Object& output = outcome.output.get_object();
         Unsent unsent{.text = FarewellOr(result, std::string(output.at("content").as_string())),
-                      .isCutOff = result.isCutOff};
+                      .isCutOff = result.isCutOff,
+                      .question = asked};
         if (!Keep(With(output, unsent), base::Now() + kMaxOutage)) return Interrupted("stopped before it could answer");
         return Tell(std::move(unsent), std::move(output));
     }
@@ -167,6 +172,8 @@ private:
                 Keep(With(output, left));
             });
             if (!failure) {
+                memory_.GoOn(std::string(output.at("sessionId").as_string()));
+                Ask(unsent.question);
                 run_chats_.NoteAnswer(Execution(), chat_->ChatId());
                 return LetNextAnswer(unsent.isCutOff ? CutOff(std::move(output)) : Done(std::move(output)));
             }
@@ -196,6 +203,11 @@ private:
         if (!next) return outcome;
         return std::move(outcome).Writing(
             [&runs = runs_, next](storage::Connection& connection) { runs.Signal(connection, *next); });
+    }
+
+    // From now on, what the person writes next is the answer.
+    void Ask(const std::string& question) const {
+        if (!question.empty()) Try([&] { memory_.Ask(question); });
     }
 
     // Keeps what is said for later runs.
