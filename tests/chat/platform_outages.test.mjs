@@ -173,12 +173,16 @@ test("a run that is stopped while Telegram doesn't answer keeps what its agent h
   assert.equal((await work()).output[0].content, "You said: /go");
 });
 
-test("answers that wait come in the order of the questions", async () => {
-  const { token, bot } = await offer(agent);
+test("answers that wait come in the order of the questions, and need no model any more", async () => {
+  const cred = await addKey(owner, models);
+  const { token, bot } = await offer(() => node("work", "quenrift-agent", { ...agent().parameters, cred }));
   bot.fail.push(...away);
+  models.questions.length = 0;
   await telegram.write(token, "/go 1");
   await until(() => !bot.fail.length, "the answer isn't sent");
   await telegram.write(token, "/go 2");
+  await until(() => models.questions.length === 2, "the model isn't asked");
+  await owner.post("/v1/credential/delete", { ids: [cred] });
   for (const text of ["/go 1", "/go 2"]) assert.equal((await telegram.answer(token)).text, `You said: ${text}`);
 });
 

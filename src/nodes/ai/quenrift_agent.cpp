@@ -90,8 +90,10 @@ public:
                   chat::Bundle& chats, runs::Runs& runs)
         : AgentNode(setup, agents, workflows),
           has_worked_(HasUnsent()),
-          credential_(accounts.credentials.Need<accounts::LLMApiKey>(Execution().Record().project, "llm-apikey",
-                                                                     Settings().Integer("cred"), App().name)),
+          credential_(has_worked_
+                          ? accounts::LLMApiKey()
+                          : accounts.credentials.Need<accounts::LLMApiKey>(Execution().Record().project, "llm-apikey",
+                                                                           Settings().Integer("cred"), App().name)),
           chat_(agents.botChats ? agents.botChats->Of(Execution(), AgentStop()) : nullptr),
           memory_({ai, accounts.languages, catalogues, agents.botChats}, Execution(), App().instId, Settings(), "", ""),
           workflow_tools_(NumbersIn(Settings().Find("workflow_tools"))),
@@ -366,7 +368,7 @@ private:
         Warn(fmt::format("AddLLMChatHistory failed: {} {}", error.what(), error.Cause()));
     }
 
-    const bool has_worked_;  // in an earlier step: then only its answer is left to send
+    const bool has_worked_;  // in an earlier step: then only its answer is left to send, which needs no model
     const accounts::LLMApiKey credential_;
     const std::unique_ptr<agents::BotChat> chat_;
     Memory memory_;
