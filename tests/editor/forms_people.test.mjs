@@ -113,7 +113,7 @@ test("a first form becomes a workflow, and what a colleague answers reaches it i
   await phone.getByLabel("Number").fill("2,5");
   await phone.getByRole("radio", { name: "Choice 2" }).check();
   for (const name of ["Choice 3", "Choice 1"]) await phone.getByRole("checkbox", { name }).check();
-  await phone.getByRole("switch").press("Space");
+  await phone.getByRole("switch").press("Enter");
   await phone.getByLabel("Date").fill("2026-02-28");
   await phone.getByRole("button", { name: "Senden" }).click();
   await expectVisible(phone.getByText("Ihre Antworten wurden gesendet"));
