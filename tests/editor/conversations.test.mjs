@@ -5,7 +5,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { addKey, messagesOf, say, startChats } from "../agents/chats.mjs";
 import { colleague, password } from "../api/people.mjs";
 import { until } from "../api/trials.mjs";
-import { expectGone, expectVisible, openBrowser } from "./browser.mjs";
+import { expectGone, expectVisible, openBrowser, pick, signIn } from "./browser.mjs";
 
 let chats, browser, page;
 before(async () => {
@@ -160,6 +160,30 @@ test("each window keeps what is written in it, and a new one finds what a closed
   const fourth = await newWindow();
   assert.equal(await writtenIn(fourth), "");
   await fourth.close();
+});
+
+test("nothing is sent in the name of somebody who has signed in in another window", async () => {
+  await colleague(chats.server, chats.owner, "ida");
+  const first = await browser.person();
+  await signIn(first, "quenrift", chats.server.password, "/#/agent");
+  await field(first).fill("My secret plan");
+  const second = await first.context().newPage();
+  const signOut = async (name) => {
+    await second.goto("/#/env_list");
+    await button(`Account of ${name}`, second).click();
+    await pick(second.getByRole("menuitem", { name: "Sign out" }));
+    await expectVisible(second.getByLabel("User name"));
+  };
+  await signOut("quenrift");
+  await expectVisible(first.getByLabel("User name"));
+  await signIn(second, "ida", password);
+  await expectVisible(first.getByText("ida has signed in, in another window."));
+
+  await signOut("ida");
+  await signIn(second, "quenrift", chats.server.password);
+  await expectVisible(field(first));
+  assert.equal(await field(first).inputValue(), "My secret plan");
+  await first.context().close();
 });
 
 test("a stop that fails can be tried again, and one that comes early is kept", async () => {

@@ -5,10 +5,10 @@ import { isRefusal } from "./api/call";
 import Home from "./pages/Home.vue";
 import SignIn from "./pages/SignIn.vue";
 import Unknown from "./pages/Unknown.vue";
-import { forgetSession, loadSession, session } from "./session/session";
+import { forgetSession, loadSession, session, signedIn } from "./session/session";
 import Shell from "./shell/Shell.vue";
 import { t } from "./state/language";
-import { forget, recall } from "./state/stored";
+import { forget, onChangeElsewhere, recall } from "./state/stored";
 
 declare module "vue-router" {
   interface RouteMeta {
@@ -114,12 +114,34 @@ router.onError(() => ElMessage.error({ message: t("error.page_missing"), duratio
 // Signing in leads back to where the person was.
 const signInAddress = (path: string) => ({ path: "/sign_in", query: path === "/" ? {} : { next: path } });
 
+// Whose page it was that last led to the sign-in page.
+let former = "";
+
 export function toSignIn() {
-  if (session.me) ElMessage.warning(t("error.signed_out"));
+  if (session.me) {
+    ElMessage.warning(t("error.signed_out"));
+    former = session.me.user;
+  }
   forgetSession();
   const { meta, fullPath } = router.currentRoute.value;
   if (!meta.open && router.currentRoute.value.matched.length > 0) void router.replace(signInAddress(fullPath));
 }
+
+// Leaves the page when another window has signed its person out, so that nothing is sent in somebody else's name. What was
+// written there is kept, and the page comes back when that person does.
+function followOtherWindows() {
+  const user = recall(signedIn);
+  if (user === null || user === session.me?.user) return;
+  if (session.me) toSignIn();
+  if (!former) return;
+  const { meta, query } = router.currentRoute.value;
+  if (user !== former) session.other = user;
+  else if (meta.open) void router.replace(String(query.next ?? "/"));
+}
+
+onChangeElsewhere((name) => name === signedIn && followOtherWindows());
+// A browser may have put this window to sleep meanwhile.
+document.addEventListener("visibilitychange", () => document.hidden || followOtherWindows());
 
 router.beforeEach(async (to) => {
   if (to.meta.open || session.me) return true;

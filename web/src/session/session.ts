@@ -13,18 +13,31 @@ interface Session {
   project: string;
   // Why the session couldn't be loaded.
   failure: unknown;
+  // Who has signed in meanwhile, in another window.
+  other: string;
 }
 
-const nobody = (): Session => ({ me: null, menus: [], projects: [], project: personalProject, failure: null });
+const nobody = (): Session => ({
+  me: null,
+  menus: [],
+  projects: [],
+  project: personalProject,
+  failure: null,
+  other: "",
+});
 
 export const session: Session = reactive(nobody());
 
 export const isAdministrator = computed(() => session.me?.role === administrator);
 
+// All windows of a browser share one cookie. Under this name, they tell each other whose it is, or "" for nobody's.
+export const signedIn = "signed_in";
+
 export async function loadSession() {
   const [me, menus] = await Promise.all([fetchMe(), fetchMyMenus(), loadProjects()]);
   session.menus = menus;
   session.me = me;
+  remember(signedIn, me.user);
   chooseProject(recall(`project.${me.user}`) ?? session.project);
 }
 
@@ -77,6 +90,7 @@ export function projectName({ isUnnamed, name, user }: Project): string {
 
 export async function leaveSession() {
   await signOut();
+  remember(signedIn, "");
   forgetSession();
 }
 
