@@ -147,6 +147,9 @@ test("each window keeps what is written in it, and a new one finds what a closed
   assert.equal(await written(), "A long letter");
   await second.reload();
   assert.equal(await writtenIn(second), "A quick question");
+  const idle = await newWindow();
+  assert.equal(await writtenIn(idle), "");
+  await idle.close();
 
   await second.close();
   const third = await newWindow();

@@ -313,6 +313,10 @@ test("answers survive the end of the session", async (context) => {
   await page.goto(address);
   await expectVisible(page.getByLabel("Your story"));
   assert.equal(await page.getByLabel("Your story").inputValue(), "Once upon a time");
+  const second = await page.context().newPage();
+  await second.goto(address);
+  await second.getByLabel("Your story").fill("There was a king");
+  await second.waitForFunction(() => JSON.stringify(localStorage).includes("There was a king"));
   await press(page, "Send");
   await press(page, "Fill it in again");
   assert.equal(await page.getByLabel("Your story").inputValue(), "");

@@ -17,7 +17,7 @@ withEditor(async (given) => {
 });
 
 const button = (name) => page.getByRole("button", { name, exact: true });
-const nameField = () => page.getByRole("textbox", { name: "Name", exact: true });
+const nameField = (window = page) => window.getByRole("textbox", { name: "Name", exact: true });
 const conflict = () => page.getByRole("dialog", { name: "Somebody else has changed this workflow" });
 const waiting = (interval) => [start("Pause"), step("Pause", [1, 0], [], "interval", { interval })];
 
@@ -125,12 +125,18 @@ test("leaving asks first; what a reload kept can be given up", async () => {
   await expectVisible(page.getByRole("heading", { name: "Workflow List" }));
 });
 
-test("what somebody gives up in one window stays in the other one", async () => {
+test("a second window begins with what is stored, and what is given up there stays in the first one", async () => {
   const id = await workflows.open(page, waiting(1));
-  await nameField().fill("Unsaved");
-  await page.waitForFunction(() => JSON.stringify(localStorage).includes("Unsaved"));
+  const keep = async (name, window) => {
+    await nameField(window).fill(name);
+    await window.waitForFunction((name) => JSON.stringify(localStorage).includes(name), name);
+  };
+  await keep("Unsaved", page);
   const second = await page.context().newPage();
   await second.goto(`/#/workflow/${id}`);
+  await isSaved(second);
+  await keep("Given up", second);
+  await second.reload();
   await second.getByRole("button", { name: "Discard them" }).click();
   await isSaved(second);
   await second.close();

@@ -9,6 +9,7 @@ import { forgetSession, loadSession, session, signedIn } from "./session/session
 import Shell from "./shell/Shell.vue";
 import { t } from "./state/language";
 import { forget, onChangeElsewhere, recall } from "./state/stored";
+import { findOpenWindows } from "./state/unsaved";
 
 declare module "vue-router" {
   interface RouteMeta {
@@ -157,6 +158,8 @@ router.beforeEach(async (to) => {
   }
   return true;
 });
+
+router.beforeResolve(findOpenWindows);
 
 watchEffect(() => {
   const { title } = router.currentRoute.value.meta;

@@ -1,36 +1,67 @@
 import { forget, onChangeElsewhere, recall, remember, storedNames } from "./stored";
 
 // What a person has written and not yet saved or sent. Under one name, each window has an entry of its own: nothing that is
-// done in one replaces or deletes what is in another. A new window shows the latest entry that it finds, and takes it over
-// with the first change. It can't know whether the window that wrote it is still open: if so, that one stores it again.
+// done in one replaces or deletes what is in another. A new window takes over the latest entry that a closed one has left.
 interface Entry {
   key: string;
-  work: string; // "" while this is the entry of another window
+  work: string; // "" while this may be the entry of another window
 }
 const entries = new Map<string, Entry>();
 
+// Each window locks its entries while it is open. Browsers have no locks for pages that came over plain HTTP from another
+// machine. There, a new window shows the latest entry of all, and takes it over with the first change. If the window that
+// wrote it is still open, that one stores it again.
+const locks: LockManager | undefined = navigator.locks;
+const releases = new Map<string, () => void>();
+let locked = new Set<string | undefined>();
+
+function lock({ key }: Entry) {
+  if (!locks || releases.has(key)) return;
+  const released = new Promise<void>((release) => releases.set(key, release));
+  // A browser that refuses locks also keeps nothing.
+  locks.request(key, () => released).catch(() => {});
+}
+
+function remove({ key }: Entry) {
+  forget(key);
+  releases.get(key)?.();
+  releases.delete(key);
+}
+
+// To be called before a page opens that may recall something.
+export async function findOpenWindows() {
+  const found = await locks?.query().catch(() => undefined);
+  locked = new Set(found?.held?.map(({ name }) => name));
+}
+
 const newKey = (name: string) => `${name}.${Date.now()}`;
 
-function store(name: string, entry: Entry) {
+function own(name: string, entry: Entry) {
+  lock(entry);
   entries.set(name, entry);
-  remember(entry.key, entry.work);
   // For this window, when it is loaded again.
   remember(name, entry.key, "sessionStorage");
 }
 
+function store(name: string, entry: Entry) {
+  own(name, entry);
+  remember(entry.key, entry.work);
+}
+
 export function recallUnsaved(name: string): string | null {
-  const keys = storedNames().filter((key) => `${key}.`.startsWith(`${name}.`));
-  const own = recall(name, "sessionStorage");
-  const key = keys.find((each) => each === own) ?? keys.sort().at(-1);
+  const former = recall(name, "sessionStorage");
+  const keys = storedNames().filter((key) => `${key}.`.startsWith(`${name}.`) && (key === former || !locked.has(key)));
+  const key = keys.find((each) => each === former) ?? keys.sort().at(-1);
   const work = key ? recall(key) : null;
-  if (key) entries.set(name, { key, work: key === own ? (work ?? "") : "" });
+  if (key && (key === former || locks)) own(name, { key, work: work ?? "" });
+  else if (key) entries.set(name, { key, work: "" });
   return work;
 }
 
 export function rememberUnsaved(name: string, work: string) {
   const entry = entries.get(name);
   if (entry?.work) return store(name, { ...entry, work });
-  if (entry) forget(entry.key);
+  if (entry) remove(entry);
   store(name, { key: newKey(name), work });
 }
 
@@ -38,11 +69,12 @@ export function forgetUnsaved(name: string) {
   const entry = entries.get(name);
   if (!entry) return;
   entries.delete(name);
-  forget(entry.key);
+  remove(entry);
   forget(name, "sessionStorage");
 }
 
 onChangeElsewhere((key, work) => {
+  if (locks && work !== null) locked.add(key);
   for (const [name, entry] of entries)
     // A browser's copy of a window begins with the same entry, and writes there.
     if (entry.key === key && entry.work && entry.work !== work)
