@@ -508,12 +508,27 @@ test("nodes in a loop can take what any pass gave, and those behind it what the 
     const now = await setting(page, key).locator(".result").innerText();
     await setting(page, key).getByRole("button", { name: "Insert a value" }).first().click();
     const found = page.getByRole("dialog").locator("section").filter({ hasText: "Find" });
+    await expectVisible(found.getByRole("button", { name: /^even/ }));
     const parts = await found.getByRole("button", { name: /^(odd|even)/ }).allTextContents();
     await page.keyboard.press("Escape");
     return [now, ...parts];
   };
   assert.deepEqual(await offered("Note", "loop"), ["Now: 1", "odd 1", "even 2"]);
   assert.deepEqual(await offered("Answer", "workflow_output"), ["Now: 2", "even 2"]);
+});
+
+test("behind a node that failed when it repeated itself, a field shows what a run reads there", async () => {
+  const code = `number = int("0{{Repeat.loopIndex}}")\nif number == 1: raise SystemExit("It fails.")\nprint(number + 7, end="")`;
+  const repeat = python("Repeat", [1, 0], ["Answer"], code);
+  Object.assign(repeat, { errorHandler: { operation: "ignore" }, loopHandler: { loopType: "for", maxIteration: 2 } });
+  const read = "first: {{Repeat.output.0}}, last: {{Repeat.output.-1}}, all: {{Repeat.output}}";
+  await workflows.open(page, [start("Repeat"), repeat, answer([2, 0], read)]);
+  await runTest(page);
+  const given = "first: , last: 7, all: [null]";
+  await expectVisible(page.getByRole("region", { name: "Answer" }).getByText(given, { exact: true }));
+  await card(page, "Answer").press("Enter");
+  await page.getByRole("tab", { name: "Settings" }).click();
+  assert.equal(await setting(page, "workflow_output").locator(".result").innerText(), `Now: ${given}`);
 });
 
 test("fast runs are stored only if somebody wants it", async () => {

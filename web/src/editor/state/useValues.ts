@@ -7,7 +7,7 @@ import { isInLoop } from "../../workflow/graph";
 import { findType } from "../../workflow/nodeTypes";
 import type { Resources } from "../../workflow/resources";
 import { sampleOutputs } from "../../workflow/samples";
-import { absent, evaluate, latestOutput, sourceOf, type Outputs } from "../../workflow/values/expression";
+import { absent, evaluate, Failed, latestOutput, sourceOf, type Outputs } from "../../workflow/values/expression";
 import { writtenJson } from "../../workflow/values/json";
 import type { KnownForms } from "./useForms";
 import type { Run } from "./useRun";
@@ -32,7 +32,8 @@ function lastGiven({ status, output }: Runtime): number {
 function seen(node: Node, runtime: Runtime): unknown[] {
   const last = lastGiven(runtime);
   const passes = Array.from(runtime.output ?? [], (output, at) => (at > last ? absent : opened(node, output)));
-  return node.loopHandler?.loopType === "for" ? [passes[last]] : passes;
+  if (node.loopHandler?.loopType !== "for") return passes;
+  return [last < passes.length - 1 ? new Failed(passes[last]) : passes[last]];
 }
 
 const outputsOf = ({ apps }: Workflow): Outputs =>

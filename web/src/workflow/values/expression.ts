@@ -33,6 +33,12 @@ export function sourceOf(expression: string): string {
 export const absent = Symbol("absent");
 const isThere = (value: unknown): boolean => value !== absent;
 
+// Stands for the last pass of a node that repeats itself, when that one failed. Whoever counts from the end still finds what the
+// passes before it gave last.
+export class Failed {
+  constructor(readonly before: unknown) {}
+}
+
 // What nodes gave, one element for each pass.
 export type Outputs = Map<string, unknown[]>;
 
@@ -50,19 +56,20 @@ function step(value: unknown, part: string): unknown {
   return value.length > 0 && at < value.length ? value.at(at) : absent;
 }
 
+const fromStart = (passes: unknown[]) => passes.map((pass) => (pass instanceof Failed ? absent : pass));
+const fromEnd = (passes: unknown[]) =>
+  passes.map((pass) => (pass instanceof Failed ? pass.before : pass)).filter(isThere);
+
 // What "-1" stands for: the last pass that gave something. A node in the same loop has read each of them when it was the
 // last, and may need a part that only some have.
-function latestPasses(passes: unknown[], isInLoop: boolean): unknown[] {
-  const given = passes.filter(isThere);
-  return isInLoop ? given : given.slice(-1);
-}
+const latestPasses = (passes: unknown[], isInLoop: boolean) => fromEnd(passes).slice(isInLoop ? 0 : -1);
 
 // The value behind "node.output.0.name" among the outputs at hand; undefined when it isn't known yet.
 export function evaluate(expression: string, outputs: Outputs, isInLoop = false): unknown {
   const [id, member, ...path] = expression.split(".");
   const passes = outputs.get(id);
   if (member !== "output" || !passes || expression.includes("*")) return undefined;
-  if (path[0] !== "-1") return path.reduce<unknown>(step, path[0]?.startsWith("-") ? passes.filter(isThere) : passes);
+  if (path[0] !== "-1") return path.reduce<unknown>(step, (path[0]?.startsWith("-") ? fromEnd : fromStart)(passes));
   const values = latestPasses(passes, isInLoop).map((output) => path.slice(1).reduce(step, output));
   return values.some(isThere) ? values.filter(isThere).at(-1) : absent;
 }
