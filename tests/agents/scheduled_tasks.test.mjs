@@ -158,7 +158,10 @@ test("a killed server leaves no run going on, and catches up on nothing", async 
   await pause(3500);
   await server.start();
   const run = await ended(cut);
-  assert.deepEqual([run.status, run.error], ["failed", "The run was interrupted when the server stopped or no longer responded"]);
+  assert.deepEqual(
+    [run.status, run.error],
+    ["failed", "The run was interrupted when the server stopped or no longer responded"],
+  );
   assert.equal((await ended(later)).status, "success");
   assert.deepEqual([(await runsOf(missed)).length, (await get(missed)).finished], [0, true]);
 });
