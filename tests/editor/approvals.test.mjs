@@ -2,6 +2,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { administrator, colleague, password } from "../api/people.mjs";
+import { until } from "../api/trials.mjs";
 import { makeCertificate, startMailServer } from "../support/mail_server.mjs";
 import { choose, expectGone, expectVisible, signIn, withEditor } from "./browser.mjs";
 import { start, step, workflowsOf } from "./drawing.mjs";
@@ -92,7 +93,11 @@ test("several questions get one answer, also when somebody else was faster with 
         },
       ],
     });
-  for (const title of ["Chairs", "Lamps"]) await ask(title);
+  for (const title of ["Chairs", "Lamps"]) {
+    await ask(title);
+    const open = { status: "todo", keyword: title };
+    await until(async () => (await admin.post("/v1/approval/list", open)).list?.length > 0, `${title} is asked`);
+  }
   await phone.goto("/#/");
   await phone.goto("/#/approval_list");
   for (const title of ["Chairs", "Lamps"])

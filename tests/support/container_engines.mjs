@@ -148,7 +148,7 @@ export async function startPodman() {
   if (process.getuid() !== 0) return "only root can start them here";
   for (const program of ["podman", "runc", "busybox"])
     if (spawnSync(program, ["--help"]).error) return `${program} isn't installed`;
-  const folder = await mkdtemp(join(tmpdir(), "podman-"));
+  const folder = await mkdtemp("/tmp/podman-"); // Podman refuses long paths
   await writeFile(
     join(folder, "containers.conf"),
     `[containers]\ndefault_ulimits = ["nofile=1024:1024", "nproc=1024:1024"]\n
