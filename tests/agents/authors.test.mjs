@@ -141,7 +141,7 @@ test("a colleague sees which agents a workflow can use, and tests it with them",
   };
   const good = await tested(helper);
   assert.equal(good.work.output[0].content, "Done.");
-  assert.match(server.output, new RegExp(`the agent ${mine} can't help`));
+  await until(() => server.output.includes(`the agent ${mine} can't help`), "the log tells who can't help");
   assert.match((await tested(mine)).work.error, /does not belong to user/);
   const foreign = (await admin.post("/v1/workflow/create", { ...document, name: "Far", apps: apps("") })).id;
   assert.equal(await usable(foreign), undefined);
