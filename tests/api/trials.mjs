@@ -7,18 +7,15 @@ export async function until(condition, what) {
   for (const limit = Date.now() + 30_000; !(await condition()); await pause(10)) assert.ok(Date.now() < limit, what);
 }
 
-// Waits for all of a project's runs. While some still end, they may take as long as a busy machine needs. What
-// `explain()` resolves to stands in the failure.
+// Waits for all of a project's runs. The failure names some that stay open, and what `explain()` resolves to.
 export async function untilRunsEnd(person, explain = () => "") {
   const open = { status: ["todo"], moreStatus: ["doing", "stopping"], limit: 3, offset: 0 };
-  for (let fewest = Infinity, limit; ; await pause(10)) {
+  for (const limit = Date.now() + 30_000; ; await pause(10)) {
     const { list, total, error } = await person.post("/v1/execution/list", open);
     assert.equal(error, undefined);
     if (total === 0) return;
-    if (total < fewest) [fewest, limit] = [total, Date.now() + 30_000];
     if (Date.now() < limit) continue;
-    const reasons = JSON.stringify([list, await explain()], null, 1);
-    assert.fail(`${total} runs never end: ${reasons}`);
+    assert.fail(`${total} runs never end: ${JSON.stringify([list, await explain()], null, 1)}`);
   }
 }
 

@@ -76,13 +76,12 @@ const describe = ({ name, seconds, early, late }) =>
     .map((key) => `${key} ${Math.round(early[key])} -> ${Math.round(late[key])}`)
     .join(", ");
 
-// What has grown within a life, or from the first life to the last three: processes may not begin higher and higher. One
-// alone may, after a busy start.
+// What has grown within a life, or from the first life to the last: a process may not begin higher than those before it.
 export function growing(lives) {
   const grows = (key, from, to) => to[key] > from[key] + allowed[key](from[key]);
   const keys = Object.keys(allowed);
   const within = lives.filter(({ early, late }) => keys.some((key) => grows(key, early, late))).map(describe);
-  const [first, ...last] = [lives[0], ...lives.slice(1).slice(-3)];
-  const between = keys.filter((key) => last.length > 0 && last.every(({ early }) => grows(key, first.early, early)));
-  return [...within, ...between.map((key) => `${key} of ${[first, ...last].map(describe).join("; ")}`)];
+  const [first, last] = [lives[0], lives.at(-1)];
+  const between = keys.filter((key) => grows(key, first.early, last.early));
+  return [...within, ...between.map((key) => `${key} of ${describe(first)}; ${describe(last)}`)];
 }
