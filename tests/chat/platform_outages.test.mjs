@@ -191,12 +191,23 @@ test("nobody answers an agent's question that hasn't arrived", async () => {
   bot.fail.push(...away);
   models.replies.push({ calls: [{ name: "ask_followup_question", args: { question: "Which colour?" } }] });
   await telegram.write(token, "/go");
-  await until(() => !bot.fail.length, "the question isn't sent");
+  const open = "select count(*) from llm_chat_history where msg_type='question' and content='Which colour?'";
+  await until(() => !bot.fail.length && query(server, open) === "0", "the question counts as asked");
   await telegram.write(token, "Is anybody there?");
   assert.equal((await telegram.answer(token)).text, "Which colour?");
   await endOf(workflow);
   await telegram.write(token, "Blue");
   assert.equal((await telegram.answer(token)).text, "You said: Blue");
+});
+
+test("somebody may answer an agent's question before Telegram has confirmed it", async () => {
+  const { token, bot } = await offer(agent);
+  bot.fail.push("late");
+  models.replies.push({ calls: [{ name: "ask_followup_question", args: { question: "Which size?" } }] });
+  await telegram.write(token, "/go");
+  assert.equal((await telegram.answer(token)).text, "Which size?");
+  await telegram.write(token, "Small");
+  assert.equal((await telegram.answer(token)).text, "You said: Small");
 });
 
 test("a run fails whose answer Telegram refuses, and the agent doesn't work anew", async () => {

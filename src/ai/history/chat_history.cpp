@@ -71,6 +71,12 @@ std::int64_t ChatHistory::AddLLMChatHistory(LLMChatHistory row) {
     });
 }
 
+void ChatHistory::DeleteLLMChatHistory(const std::string& project, std::int64_t id) {
+    databases_.OfProject(project).Write([&](storage::Connection& connection) {
+        connection.Delete<LLMChatHistory>("where project=? and id=?", project, id);
+    });
+}
+
 Rows ChatHistory::GetLlmChatHistoryList(const Conversation& conversation, std::int64_t limit,
                                         std::chrono::minutes age) {
     return databases_.OfProject(conversation.project).Read([&](storage::Connection& connection) {

@@ -25,6 +25,7 @@ public:
     explicit ChatHistory(storage::Databases& databases) : databases_(databases) {}
 
     std::int64_t AddLLMChatHistory(LLMChatHistory row);
+    void DeleteLLMChatHistory(const std::string& project, std::int64_t id);
 
     // The session that is going on: its newest rows up to `limit` (0: all) that are no older than `age`. What a run
     // adds to a session that was ended meanwhile belongs to that one.

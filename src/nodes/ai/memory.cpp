@@ -105,7 +105,7 @@ std::vector<ai::Message> Memory::Recall(const ai::Request& model, ai::Message qu
     return messages;
 }
 
-void Memory::Add(ai::LLMChatHistory row) const {
+std::int64_t Memory::Add(ai::LLMChatHistory row) const {
     row.project = conversation_.project;
     row.workflowId = conversation_.workflowId;
     row.appInstId = conversation_.appInstId;
@@ -115,13 +115,22 @@ void Memory::Add(ai::LLMChatHistory row) const {
     if (row.msgType.empty()) row.msgType = "text";
     row.date = Today();
     row.sessionId = session_;
-    services_.ai.chatHistory.AddLLMChatHistory(std::move(row));
+    return services_.ai.chatHistory.AddLLMChatHistory(std::move(row));
 }
 
-void Memory::Ask(std::string question) const {
+std::int64_t Memory::Ask(std::string question) const {
+    ai::ChatHistory& history = services_.ai.chatHistory;
+    // A crash may have cut off the step that has asked it.
+    if (const auto open = history.GetOpenQuestion(conversation_);
+        !open.empty() && open.back().executionUid == execution_uid_ && open.back().content == question)
+        return open.back().id;
     // Whoever has ended the session meanwhile won't answer.
-    const bool is_over = is_kept_ && services_.ai.chatHistory.HasEnded(conversation_, session_);
-    Add({.msgType = is_over ? "text" : ai::kQuestion, .role = "assistant", .content = std::move(question)});
+    const bool is_over = is_kept_ && history.HasEnded(conversation_, session_);
+    return Add({.msgType = is_over ? "text" : ai::kQuestion, .role = "assistant", .content = std::move(question)});
+}
+
+void Memory::Withdraw(std::int64_t question) const {
+    services_.ai.chatHistory.DeleteLLMChatHistory(conversation_.project, question);
 }
 
 }  // namespace nodes

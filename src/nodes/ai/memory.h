@@ -42,9 +42,11 @@ public:
     // In place of `Recall`, for a further step.
     void GoOn(std::string session) { session_ = std::move(session); }
     // Stores what is said in this run; the row needs a role and a content. Call it after `Recall` or `GoOn`.
-    void Add(ai::LLMChatHistory row) const;
+    std::int64_t Add(ai::LLMChatHistory row) const;
     // The same for a question that ends the run. The next one recalls it, whatever else is remembered.
-    void Ask(std::string question) const;
+    std::int64_t Ask(std::string question) const;
+    // For one that hasn't reached the person, by what Ask has returned.
+    void Withdraw(std::int64_t question) const;
 
     bool IsKept() const { return is_kept_; }  // or does each run stand alone?
     // Whether an empty question is the voice note or the sticker of somebody: it asks no model.

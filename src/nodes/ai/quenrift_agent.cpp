@@ -164,26 +164,29 @@ private:
     // Nobody would look for an answer that has got lost behind a node that is done.
     engine::Outcome Tell(Unsent unsent, json::Object output) {
         std::string problem;
+        std::int64_t asked = 0;
         try {
             if (!chat_) base::ThrowInvalid("the bot is gone");
             if (!TimedOut() && !chat_->HasBegun(unsent.text) && run_chats_.FindUnsentBefore(Execution()))
                 return WaitForChat(unsent, std::move(output), "an earlier answer comes first");
+            memory_.GoOn(std::string(output.at("sessionId").as_string()));
+            asked = Ask(unsent.question);
             const auto failure = chat_->Answer(unsent.text, [&](const std::string& rest) {
                 Unsent left = unsent;
                 left.text = rest;
                 Keep(With(output, left));
             });
             if (!failure) {
-                memory_.GoOn(std::string(output.at("sessionId").as_string()));
-                Ask(unsent.question);
                 run_chats_.NoteAnswer(Execution(), chat_->ChatId());
                 return LetNextAnswer(unsent.isCutOff ? CutOff(std::move(output)) : Done(std::move(output)));
             }
+            Withdraw(asked);
             unsent.text = failure->text;
             if (!TimedOut() || AgentStop().stop_requested())
                 return WaitForChat(unsent, std::move(output), failure->reason);
             problem = failure->reason;
         } catch (const base::Error& error) {
+            Withdraw(asked);
             problem = error.what();
         }
         problem = "the answer can't be sent to the chat: " + problem;
@@ -207,9 +210,15 @@ private:
             [&runs = runs_, next](storage::Connection& connection) { runs.Signal(connection, *next); });
     }
 
-    // From now on, what the person writes next is the answer.
-    void Ask(const std::string& question) const {
-        if (!question.empty()) Try([&] { memory_.Ask(question); });
+    // From now on, what the person writes next is the answer: he may be quicker than the chat's confirmation. Returns
+    // the question's number, or 0.
+    std::int64_t Ask(const std::string& question) const {
+        std::int64_t asked = 0;
+        if (!question.empty()) Try([&] { asked = memory_.Ask(question); });
+        return asked;
+    }
+    void Withdraw(std::int64_t question) const {
+        if (question > 0) Try([&] { memory_.Withdraw(question); });
     }
 
     // Keeps what is said for later runs.
