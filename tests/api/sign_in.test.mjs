@@ -51,6 +51,18 @@ test("after signing out, a copied cookie is worth nothing", async () => {
   await expectSignedOut(bob);
 });
 
+test("a page is served only for the one whom it takes for signed in", async () => {
+  const zoe = await colleague(server, admin, "zoë");
+  const codeFor = async (user) => (await zoe.post("/v1/user/info", {}, { User: user })).error?.code;
+  assert.deepEqual(
+    [await codeFor("zo%C3%AB"), await codeFor(""), await codeFor("bob")],
+    [undefined, undefined, "loginVerificationError"],
+  );
+  // A window that still shows somebody else's page may sign in.
+  const answer = await zoe.post("/v1/user/login", { name: "zoë", password }, { User: "bob" });
+  assert.equal(answer.user, "zoë");
+});
+
 test("ten failures close the door to an address, whatever it claims to be", async () => {
   const guesser = person(server);
   const guess = async (word, from) => {

@@ -12,7 +12,12 @@ import { router, toSignIn } from "./router";
 import { session } from "./session/session";
 import { language, preferredLanguage, useLanguage } from "./state/language";
 
-connect({ language: () => language.value, project: () => session.project, signedOut: toSignIn });
+connect({
+  language: () => language.value,
+  project: () => session.project,
+  user: () => session.me?.user ?? "",
+  signedOut: toSignIn,
+});
 
 // The router asks for the session while the texts are on their way.
 const app = createApp(App).use(router);

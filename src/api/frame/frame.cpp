@@ -11,6 +11,7 @@
 #include "base/network/addresses.h"
 #include "config/links.h"
 #include "config/settings.h"
+#include "http/message.h"
 
 namespace api {
 
@@ -141,6 +142,10 @@ void Frame::IdentifyBySession(Call& call) {
     if (session.empty() || IsFromForeignPage(call.request, services_.settings.publicHost)) return;
     const auto user = sessions_.FindUser(session);
     if (!user) return;
+    // Windows of a browser share a cookie, and in another one somebody else may have signed in meanwhile.
+    const std::string_view wanted = call.request.headers.Get("User");
+    if (!call.route.flags.signIn && !wanted.empty() && http::DecodePercent(wanted) != *user)
+        throw base::Error(kLoginVerification, config::PublicLink(services_.settings, "/v1/user/login"));
     call.caller.session = session;
     call.caller.user = *user;
     if (call.route.flags.session == SessionUse::Renew) Sessions::SendCookie(session, call.caller.secure, call.reply);

@@ -24,10 +24,16 @@ export const isRefusal = (error: unknown, ...codes: string[]): boolean =>
 interface Surroundings {
   language: () => string;
   project: () => string;
+  user: () => string;
   signedOut: () => void;
 }
 
-let surroundings: Surroundings = { language: () => "en", project: () => personalProject, signedOut: () => {} };
+let surroundings: Surroundings = {
+  language: () => "en",
+  project: () => personalProject,
+  user: () => "",
+  signedOut: () => {},
+};
 
 // Counts how often somebody has signed in here. What was sent before may be refused only after that, which says nothing of
 // the new session.
@@ -63,9 +69,11 @@ function timeLimit({ body, patient, left }: CallOptions): AbortSignal {
   return either.signal;
 }
 
+// The server refuses what a page sends for somebody in whose place another window has signed in.
 const headersFor = (project?: string) => ({
   Lang: surroundings.language(),
   Project: project ?? surroundings.project(),
+  User: encodeURIComponent(surroundings.user()),
 });
 
 // Hands over each event of an answer that streams in, until it ends or "signal" aborts it.
