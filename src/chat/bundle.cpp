@@ -95,6 +95,7 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
       telegram(bots.Add<TelegramBots>(TelegramBots::Services{.client = Telegram(client, settings.telegramApiUrl),
                                                              .databases = databases,
                                                              .users = accounts.users,
+                                                             .projects = accounts.projects,
                                                              .bots = bots,
                                                              .problems = problems,
                                                              .flow = flow,

@@ -123,7 +123,7 @@ void Runs::CreateExecutionTasks(std::int64_t workflow_id, std::span<const std::s
     const WorkflowToRun workflow = FindStored(workflow_id);
     std::vector<RunPtr> runs;
     for (const std::string& data : trigger_data)
-        runs.push_back(Accept({.kind = StartKind::Trigger, .workflow = workflow, .data = data}));
+        runs.push_back(Accept({.workflow = workflow, .data = data, .byStranger = true}));
     if (!runs.empty()) BeginOrAbort(runs);
 }
 
@@ -154,6 +154,7 @@ std::string Runs::CreateChild(const Run& parent, const Instance& instance, const
     return Create({.kind = StartKind::Child,
                    .workflow = StoredWorkflow(workflow),
                    .data = std::move(trigger_data),
+                   .byStranger = parent.Record().byStranger,
                    .parent = {.uid = parent.Uid(), .agentDepth = parent.Record().agentDepth},
                    .extraWrite = write_link,
                    .ifUnclear = IfUnclear::KeepIt},

@@ -279,7 +279,7 @@ test("an agent runs only the workflows that it was given", async () => {
     (await tryNode(owner, "quenrift-agent", { cred, input: `Run ${child}`, workflow_tools })).output.content;
   assert.match(await ask([child]), /"output":"Hi"/);
   assert.match(models.questions.at(-1).messages[0].text, new RegExp(`\\*\\*Child\\*\\* \\(workflow_id: ${child}\\)`));
-  assert.match(await ask([child + 1]), /none of those that you may run/);
+  assert.match(await ask([child + 1]), /none of those that you may use/);
   assert.match(await ask([]), /not available/);
 });
 

@@ -95,12 +95,15 @@ test("behind a public bot, an answer that people read twice is marked, and an ag
   const cred = await owner.post("/v1/credential/create", { name: "Bot", template: "telegram", parameters });
   const parentAgentUid = (await owner.post("/v1/agent/create", { name: "Host" })).uid;
   await owner.post("/v1/agent/create", { name: "Operator", builtinTools: ["bash"], parentAgentUid });
+  const { list } = await owner.get("/v1/agent/list");
+  const usual = list.find(({ isDefault }) => isDefault).uid;
   const said = { chatid_type: "Message", msg_type: "text", text: "It says: {{talk.output.-1.content}}" };
   const apps = [
     node("start", "telegram-bot-trigger", { cred, text_input_scope: "any", command: "/" }, "talk"),
     node("talk", "quenrift-agent", { cred: -1, input: "{{start.output.-1.command}}" }, "repeat"),
     node("repeat", "send-telegram-bot-msg", { ...said, parse_mode: "Markdown" }, "work"),
-    node("work", "agent-app", { agent_uid: parentAgentUid, input: "{{start.output.-1.command}}" }),
+    node("work", "agent-app", { agent_uid: parentAgentUid, input: "{{start.output.-1.command}}" }, "manage"),
+    node("manage", "agent-app", { agent_uid: usual, input: "{{start.output.-1.command}}" }),
   ];
   const { id } = await owner.post("/v1/workflow/create", { name: "Talk", desc: "", engine: "standard", apps });
   const page = await browser.administrator();
@@ -108,6 +111,7 @@ test("behind a public bot, an answer that people read twice is marked, and an ag
   for (const [name, warning] of Object.entries({
     repeat: "people would read this twice",
     work: "can make this server run commands",
+    manage: "the default agent has no MCP servers",
   })) {
     await page.locator(".node-card", { hasText: name }).click();
     await expectVisible(panel(page).getByText(warning));

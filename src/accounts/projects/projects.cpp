@@ -179,6 +179,17 @@ std::optional<ProjectMember> Projects::GetActiveMember(std::string_view uuid, st
     return is_enabled ? GetProjectMemberRow(uuid, member) : std::nullopt;
 }
 
+bool Projects::HasWriterOnTelegram(std::string_view uuid, std::string_view telegram_id) {
+    if (telegram_id.empty() || telegram_id == "0") return false;
+    const auto users = databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.Select<User>("where telegram_id=? and enabled=?", telegram_id, true);
+    });
+    return std::ranges::any_of(users, [&](const User& user) {
+        const auto member = GetProjectMemberRow(uuid, user.name);
+        return member && permissions::AllowWriting(member->permission);
+    });
+}
+
 std::string Projects::WorksAs(std::string_view uuid, std::string_view author) {
     const auto project = GetProjectByUuid(uuid);
     if (!project) return {};

@@ -50,6 +50,8 @@ public:
     std::optional<ProjectMember> GetProjectMemberRow(std::string_view uuid, std::string_view member);
     // The same for whoever wants to have work done in the project: nothing once the account is disabled.
     std::optional<ProjectMember> GetActiveMember(std::string_view uuid, std::string_view member);
+    // Whether somebody who may write in the project has this id at Telegram, by what his account says.
+    bool HasWriterOnTelegram(std::string_view uuid, std::string_view telegram_id);
     // For whom the workflows of this author work: for the author, while that is an enabled member who may write, and
     // else for the one to whom the project belongs. "" when there is no such project.
     std::string WorksAs(std::string_view uuid, std::string_view author);

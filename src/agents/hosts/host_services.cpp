@@ -35,6 +35,23 @@ private:
     std::optional<std::int64_t> member_;  // as whom the person was found first
 };
 
+Reach ReachOf(const WebChatConfig& config, const WorkPlace& place) {
+    Reach reach;
+    reach.workDir = place.workDir;
+    reach.readDirs = place.readDirs;
+    reach.sharedDir = place.sharedDir;
+    reach.projectDir = place.projectDir;
+    reach.closedFiles = place.closedFiles;
+    reach.mayWrite = config.mayWrite;
+    reach.staysInFolder = config.staysInFolder && place.isInProject;
+    reach.workflows = config.workflows;
+    if (config.hasOnlyChosen) {
+        reach.knowledges = config.knowledges;
+        reach.mcp = {.ofWorkflows = config.mcpTools, .servers = config.selectedExternalMCPs};
+    }
+    return reach;
+}
+
 }  // namespace
 
 RunResult RunAgent(const HostServices& services, const WebChatConfig& config, Agent agent, Messages messages,
@@ -75,10 +92,7 @@ ToolContext ContextFor(const WebChatConfig& config, const WorkPlace& place, cons
     context.temperature = config.temperature;
     context.apiKey = config.apiKey;
     context.stop = stop;
-    context.workDir = place.workDir;
-    context.extraReadDirs = place.readDirs;
-    context.projectDir = place.projectDir;
-    context.closedFiles = place.closedFiles;
+    context.reach = ReachOf(config, place);
     context.readsRuns = config.BuildsWorkflows();
     context.mayWrite = config.mayWrite;
     context.staysInFolder = config.staysInFolder && place.isInProject;

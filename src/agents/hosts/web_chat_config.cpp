@@ -1,6 +1,7 @@
 #include "agents/hosts/web_chat_config.h"
 
 #include "agents/cards/selections.h"
+#include "agents/tools/platform/platform_tools.h"
 
 namespace agents {
 namespace {
@@ -35,12 +36,17 @@ WebChatConfig BuildWebChatConfig(Asker asker, std::vector<std::string> images, c
     config.workDir = card.workDir;
     config.enableThinking = card.enableThinking;
     config.images = std::move(images);
-    MCPSelection selection = ParseMCPSelection(card.mcpTools);
-    config.mcpTools = std::move(selection.tools);
-    config.selectedExternalMCPs = std::move(selection.servers);
+    const bool has_author = !config.node.byStranger || !card.isDefault;
+    if (has_author) {
+        MCPSelection selection = ParseMCPSelection(card.mcpTools);
+        config.mcpTools = std::move(selection.tools);
+        config.selectedExternalMCPs = std::move(selection.servers);
+    }
     config.knowledges = ParseInt64Array(card.knowledges);
     config.builtInTools = ParseJSONStringArray(card.builtinTools);
     config.skills = ParseJSONStringArray(card.skills);
+    if (!has_author)
+        std::erase_if(config.skills, [](const std::string& skill) { return !PlatformToolsOf(skill).empty(); });
     config.subAgents = std::move(sub_agents);
     config.agentUid = card.uid;
     config.agentName = card.name;

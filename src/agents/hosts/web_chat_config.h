@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <filesystem>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -29,6 +30,7 @@ struct WebChatConfig : Asker {
     std::vector<std::int64_t> mcpTools;
     std::vector<std::string> selectedExternalMCPs;
     std::vector<std::int64_t> knowledges;
+    std::optional<std::vector<std::int64_t>> workflows;  // the only ones that it may run; nothing: any of the project
     std::vector<std::string> builtInTools;
     std::vector<std::string> skills;
     std::vector<std::string> subAgents;
@@ -40,7 +42,8 @@ struct WebChatConfig : Asker {
     bool BuildsWorkflows() const { return std::ranges::find(skills, "workflow") != skills.end(); }
 };
 
-// `sub_agents` are those that the agent may call.
+// `sub_agents` are those that the agent may call. Where a stranger has begun the run, the default card, which nobody
+// has made, gives no tools of this server and no MCP servers.
 WebChatConfig BuildWebChatConfig(Asker asker, std::vector<std::string> images, const AgentCard& card,
                                  std::vector<std::string> sub_agents);
 

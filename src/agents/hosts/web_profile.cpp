@@ -73,7 +73,8 @@ Env WebProfiles::EnvironmentOf(const WebChatConfig& config, const WorkPlace& pla
     const std::string language = config.lang.empty()
                                      ? services_.languages.GetLanguage(std::string(accounts::kBuiltInAdministrator))
                                      : config.lang;
-    Env env{.language = LanguageName(language), .today = Today(), .workDir = place.shownDir};
+    Env env{
+        .language = LanguageName(language), .today = Today(), .workDir = place.shownDir, .sharedDir = place.sharedDir};
     try {
         const SystemInfo system = GetSystemInfo();
         env.os = system.os + "/" + system.architecture;

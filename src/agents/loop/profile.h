@@ -18,6 +18,7 @@ struct Env {
     std::string language;
     std::string today;  // the date alone: with the time, no two messages would have the same prompt
     std::string workDir;
+    std::string sharedDir;  // that others read, too
     std::string homeDir;
     std::string codeSnippetPath;
     std::string fileStoragePath;

@@ -58,6 +58,7 @@ std::string Surroundings(const Env& env) {
     if (!env.workDir.empty()) {
         add("Working Directory: ", env.workDir);
         lines += "\nAll file operations must be performed within the working directory.";
+        add("You may also read: ", env.sharedDir);
     } else {
         add("Working Directory: ", env.homeDir);
         add("Code Snippet Storage Directory: ", env.codeSnippetPath);

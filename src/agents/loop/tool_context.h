@@ -2,13 +2,11 @@
 
 #include <chrono>
 #include <cstdint>
-#include <filesystem>
 #include <functional>
-#include <optional>
 #include <stop_token>
 #include <string>
-#include <vector>
 
+#include "agents/loop/reach.h"
 #include "agents/loop/tool.h"
 #include "base/files/paths.h"
 
@@ -30,9 +28,8 @@ struct HostNode {
     std::int64_t workflowId = 0;
     std::string appInstId;
     std::string name;
-    std::int64_t depth = 0;  // how many agents have started each other's workflows in a row to get here
-    // The only workflows that the agent may run; nothing: any of the project.
-    std::optional<std::vector<std::int64_t>> workflows;
+    std::int64_t depth = 0;   // how many agents have started each other's workflows in a row to get here
+    bool byStranger = false;  // no member of the project has begun the run
 };
 
 // For whom and where a run works. Its tools share it, on any thread, and don't change it.
@@ -60,27 +57,13 @@ public:
     // What a command prints while it runs, for who watches. On any thread.
     std::function<void(const ToolCall& call, std::string_view piece)> outputEmitter = {};
 
-    // Whole paths without links, which are compared as they stand: whoever works there may put links in their place.
-    std::string workDir;  // all files that tools may change lie in it; "": anywhere
-    std::vector<std::string> extraReadDirs;
-    std::filesystem::path projectDir;                // what paths mean that begin with "space/" and the project
-    std::vector<std::filesystem::path> closedFiles;  // that lie in these, but are not for tools
+    Reach reach;
     // It has the tools that tell how a workflow's run gets on, so it waits no longer than this for one.
     bool readsRuns = false;
     std::chrono::milliseconds patience{30'000};
-    bool mayWrite = true;        // in the project; else what it runs may change nothing outside `workDir`
-    bool staysInFolder = false;  // what it runs reaches no other files of the project
-
-    // The path without links that a tool may write or read, for the one that the model has named. Throws Error for one
-    // outside. Open exactly what it returns.
-    std::filesystem::path CheckPath(const std::string& path) const;
-    std::filesystem::path CheckReadPath(const std::string& path) const;
 
     void EmitStep(const std::string& text, const std::string& tool) const;
     void EmitToolResult(const std::string& title, const std::string& result, const std::string& error = {}) const;
-
-private:
-    std::filesystem::path Check(const std::string& path, const std::vector<std::string>& more) const;
 };
 
 }  // namespace agents

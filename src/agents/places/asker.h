@@ -15,12 +15,14 @@ struct Asker {
     std::string lang;
     bool mayWrite = false;       // in the project
     bool staysInFolder = false;  // strangers may talk to the agent: no command of it reaches the project's other files
+    bool hasOnlyChosen = false;  // it reaches no MCP server and no knowledge base but those that somebody chose for it
     std::string sessionUid;
     std::string product;
     std::string model;
     std::string apiKey;
     HostNode node;
     std::string conversation;  // with a person who writes in a chat: nobody else may read what he sends. "": none
+    std::string sharedDir;  // of its node, for all chats: it reads there, and works in a folder of the chat. "": none
 
     // Whose agents it may use. A workflow goes on when its author is gone, with the rights of another
     // (accounts::Projects::WorksAs).

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <utility>
 
 #include "accounts/users.h"
 #include "agents/skills/skill_names.h"
@@ -47,6 +48,9 @@ fs::path SentFilesOf(const std::string& conversation) {
     return fs::path("chats") / base::Sha256(conversation).substr(0, 32);
 }
 
+// As cards name it.
+std::string Named(const std::string& project, const fs::path& folder) { return fs::path("space") / project / folder; }
+
 fs::path MemberFolder(const std::string& member) { return fs::path("members") / base::Segment(member); }
 
 }  // namespace
@@ -87,6 +91,13 @@ void WorkPlaces::CheckWorkDir(const std::string& user, const std::string& projec
     if (choice.isInProject) SpaceOf(project).Find(choice.path);
 }
 
+void WorkPlaces::CheckNamedDir(const std::string& project, const std::string& work_dir) const {
+    CheckWorkDir("", project, work_dir);
+    if (workspace::IsServersOwn(SpaceOf(project), Judge("", project, work_dir).path))
+        base::ThrowInvalid(work_dir + " belongs to the server",
+                           base::Because("servers_own").At("work_dir").With("value", work_dir));
+}
+
 std::optional<fs::path> WorkPlaces::FindWorkDir(const std::string& user, const std::string& project,
                                                 const std::string& work_dir) const try {
     const Choice choice = Judge(user, project, work_dir);
@@ -111,6 +122,13 @@ bool WorkPlaces::HasSkill(const std::string& name, const std::string& project, c
     return IsSkillDirName(name) && std::ranges::any_of(SkillFolders(project, agent), [&](const SkillFolder& place) {
                return PlaceOf(place.folder, name).has_value();
            });
+}
+
+void WorkPlaces::WorkIn(Asker& asker, std::string& work_dir, const fs::path& node_folder) {
+    work_dir = Named(asker.project, node_folder);
+    if (asker.conversation.empty()) return;
+    asker.sharedDir =
+        std::exchange(work_dir, Named(asker.project, SentFilesOf(asker.conversation) / "work" / node_folder));
 }
 
 std::string WorkPlaces::TakeFiles(const WorkPlace& place, const std::string& project,
@@ -160,6 +178,11 @@ WorkPlace WorkPlaces::Of(const Asker& asker, const std::string& agent, const std
         place.sentFiles = SentFilesOf(asker.conversation);
         if (const auto settled = project.Find(place.sentFiles)) place.readDirs.push_back(*settled);
     }
+    if (!asker.sharedDir.empty())
+        if (const auto settled = project.Find(Judge(asker.CardOwner(), asker.project, asker.sharedDir).path)) {
+            place.sharedDir = *settled;
+            place.readDirs.push_back(*settled);
+        }
     if (asker.mayWrite) {
         const Choice choice = Judge(asker.CardOwner(), asker.project, work_dir);
         place.isInProject = choice.isInProject;

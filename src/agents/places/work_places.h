@@ -27,6 +27,7 @@ struct WorkPlace {
     std::filesystem::path shownDir;  // the same as agents read it: by the server's folder, whose "space" may be a link
     bool isInProject = true;         // else an administrator has chosen it
     std::vector<SkillFolder> skillFolders;
+    std::filesystem::path sharedDir;    // what all chats with its node read; "": none
     std::filesystem::path sentFiles;    // within the project's folder: what the person has sent who talks to the agent
     std::vector<std::string> readDirs;  // what they may also read
     std::vector<std::filesystem::path> closedFiles;  // within these, but not for them
@@ -43,6 +44,8 @@ public:
     // Throws Error when this person's agents may not work there: outside the project's folder only those of
     // administrators do, and nobody's where they would reach files that are closed to scripts.
     void CheckWorkDir(const std::string& user, const std::string& project, const std::string& work_dir) const;
+    // The same for a folder that a workflow's data names: none of the server's own, and no other project's.
+    void CheckNamedDir(const std::string& project, const std::string& work_dir) const;
     // Its whole path without links. Nothing when there is no such folder, or none for this person's agents.
     std::optional<std::filesystem::path> FindWorkDir(const std::string& user, const std::string& project,
                                                      const std::string& work_dir) const;
@@ -52,6 +55,10 @@ public:
     std::vector<SkillFolder> SkillFolders(const std::string& project, const std::string& agent) const;
     // Whether one of these has a folder of that name.
     bool HasSkill(const std::string& name, const std::string& project, const std::string& agent) const;
+    // Has the agent of a node work in this folder of the project, and in one of its own for each chat: what it notes
+    // down for one person is nothing for others.
+    static void WorkIn(Asker& asker, std::string& work_dir, const std::filesystem::path& node_folder);
+
     // Copies files of the project that a text names, by whole paths or from the server's folder, to where an agent can
     // read them, but none that works for somebody else. Returns the text with their new paths.
     std::string TakeFiles(const WorkPlace& place, const std::string& project, const std::vector<std::string>& files,

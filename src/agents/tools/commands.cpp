@@ -6,11 +6,11 @@ namespace agents {
 
 namespace {
 
-using Reach = scripts::Member::Reach;
+using Kind = scripts::Member::Reach;
 
-Reach ReachOf(const ToolContext& context) {
-    if (!context.mayWrite) return Reach::ReadingProject;
-    return context.staysInFolder ? Reach::Folder : Reach::Project;
+Kind KindOf(const ToolContext& context) {
+    if (!context.reach.mayWrite) return Kind::ReadingProject;
+    return context.reach.staysInFolder ? Kind::Folder : Kind::Project;
 }
 
 }  // namespace
@@ -18,10 +18,10 @@ Reach ReachOf(const ToolContext& context) {
 scripts::Command CommandFor(scripts::Runner& runner, const ToolContext& context, std::vector<std::string> arguments) {
     return runner.CommandForMember({.project = context.project,
                                     .user = context.user,
-                                    .folder = context.workDir,
-                                    .reach = ReachOf(context),
-                                    .readable = {context.extraReadDirs.begin(), context.extraReadDirs.end()},
-                                    .closedFiles = context.closedFiles},
+                                    .folder = context.reach.workDir,
+                                    .reach = KindOf(context),
+                                    .readable = {context.reach.readDirs.begin(), context.reach.readDirs.end()},
+                                    .closedFiles = context.reach.closedFiles},
                                    std::move(arguments));
 }
 

@@ -99,7 +99,7 @@ ToolResult RunOnFile(const FileTool& tool, const ToolContext& context, const Too
     const std::string named = NormalizeToolPath(call.Str("path"));
     fs::path path;
     try {
-        path = tool.changesFiles ? context.CheckPath(named) : context.CheckReadPath(named);
+        path = tool.changesFiles ? context.reach.CheckPath(named) : context.reach.CheckReadPath(named);
     } catch (const base::Error& refusal) {
         context.EmitToolResult(tool.title, named, refusal.what());
         return {.observation = fmt::format("The {} operation was blocked: {}", tool.operation, refusal.what()),

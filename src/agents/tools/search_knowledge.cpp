@@ -27,8 +27,10 @@ void AddSearchKnowledge(Tools& tools, const BuiltinServices& services) {
         std::string output = "No results found.";
         std::string error;
         try {
-            output = FormatSearchKnowledgeResponse(knowledge.SearchKnowledge(
-                context.project, IntArg(call, "knowledge_id"), call.Str("query"), IntArg(call, "top_k"), context.stop));
+            const std::int64_t id = IntArg(call, "knowledge_id");
+            context.reach.CheckKnowledge(id);
+            output = FormatSearchKnowledgeResponse(
+                knowledge.SearchKnowledge(context.project, id, call.Str("query"), IntArg(call, "top_k"), context.stop));
         } catch (const base::Error& failure) {
             error = failure.what();
         }

@@ -27,7 +27,7 @@ ToolResult SendLocalFile(const ToolContext& context, const ToolCall& call) {
     const std::string named = NormalizeToolPath(call.Str("path"));
     fs::path path;
     try {
-        path = context.CheckPath(named);
+        path = context.reach.CheckSendPath(named);
     } catch (const base::Error& refusal) {
         context.EmitToolResult(kTitle, named, refusal.what());
         return {.observation = std::string("The send_local_file operation was blocked: ") + refusal.what(),

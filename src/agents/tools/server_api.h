@@ -17,6 +17,7 @@ public:
         std::string user;
         std::string project;
         bool forWorkflow = false;  // the project's workflow works as this person (accounts::Projects::WorksAs)
+        bool byStranger = false;   // no member of the project has begun that workflow's run
     };
 
     virtual ~ServerApi() = default;

@@ -100,9 +100,29 @@ Outcome CallWorkflow(const McpToolServices& services, const ToolContext& context
     return outcome;
 }
 
+// Throws Error for a tool that its host hasn't given to the run.
+void CheckReach(const McpToolServices& services, const ToolContext& context, const std::string& reference,
+                const std::optional<ExternalMcpFiles::Found>& listed, const std::string& tool) {
+    const auto& reach = context.reach.mcp;
+    if (!reach) return;
+    if (listed && std::ranges::find(reach->servers, listed->server.id) != reach->servers.end()) return;
+    const auto workflow = listed ? std::nullopt : WorkflowNamed(services.settings, reference);
+    const auto own = workflow ? services.workflows.FindServer(context.project, *workflow) : std::nullopt;
+    const auto servers = own ? services.workflows.GetMCPToolsWithCheck(context.project, reach->ofWorkflows)
+                             : std::vector<workflows::McpServer>();
+    for (const workflows::McpServer& server : servers)
+        if (server.about.workflowId == own->workflowId &&
+            std::ranges::find(server.tools, tool, &workflows::MCPTool::name) != server.tools.end())
+            return;
+    base::ThrowInternal(
+        fmt::format("you may not use the tool \"{}\" of \"{}\": call only those that are listed in your instructions",
+                    tool, reference));
+}
+
 Outcome Call(const McpToolServices& services, const ToolContext& context, const std::string& reference,
              const std::string& tool, const std::string& arguments_text) {
     const auto listed = services.files.FindByReference(context.project, reference);
+    CheckReach(services, context, reference, listed, tool);
     if (listed && !listed->Allows(tool)) base::ThrowInternal(fmt::format("mcp tool \"{}\" is disabled", tool));
     json::Value arguments = ParseArguments(arguments_text);
     const McpServerConfig server = listed ? listed->server : McpServerConfig{.url = reference};
@@ -117,10 +137,10 @@ Outcome Call(const McpToolServices& services, const ToolContext& context, const 
     }
 
     McpUser user{.project = context.project};
-    if (!context.mayWrite) {
+    if (!context.reach.mayWrite) {
         user.user = context.user;
-        user.folder = context.workDir;
-        user.closedFiles = context.closedFiles;
+        user.folder = context.reach.workDir;
+        user.closedFiles = context.reach.closedFiles;
     }
     return {services.external.Call(user, server, tool, std::move(arguments), context.stop)};
 }

@@ -171,7 +171,10 @@ json::Array AgentCardApi::UsableIn(const Caller& caller, std::int64_t workflow) 
     const auto all = agents_.cards.GetAgentList(workflows_.GetWorkflowAuthorById(workflow), caller.project);
     for (const AgentCard& card : all)
         if (card.parentAgentUid.empty())
-            items.push_back({{"uid", card.uid}, {"name", card.name}, {"runsCommands", RunsCommands(card, all)}});
+            items.push_back({{"uid", card.uid},
+                             {"name", card.name},
+                             {"runsCommands", RunsCommands(card, all)},
+                             {"isDefault", card.isDefault}});
     return items;
 }
 

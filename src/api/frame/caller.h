@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -22,6 +23,8 @@ struct Caller {
     std::string session;    // id of the browser's session; "" without one
     bool byApiKey = false;  // the request is signed with the key of `project`
     bool secure = false;    // the session cookie travels over TLS only
+    // Set for an agent: whether it works in a run that no member of the project has begun. What it starts counts alike.
+    std::optional<bool> byStranger;
     const config::Catalogues* catalogues = nullptr;
 
     bool OwnsProject() const { return !user.empty() && user == projectOwner; }

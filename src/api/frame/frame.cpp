@@ -80,6 +80,7 @@ void Frame::Prepare(Call& call, const Member* member) {
         caller.project = call.values.front();
         caller.projectOwner = services_.accounts.projects.GetProjectOwnerFromCache(caller.project);
     }
+    if (member) caller.byStranger = member->byStranger;
     if (member && member->forWorkflow) return EnterForWorkflow(caller, *member);
     if (member) {
         if (!sessions_.IsEnabled(member->user)) throw base::Error(kPermissionDenied);

@@ -208,6 +208,7 @@ void McpApi::Serve(const Caller& caller, const http::Request& http, const Reply&
     runs::StartRequest start{.kind = runs::StartKind::Outside,
                              .workflow = runs::StoredWorkflow(target->workflow),
                              .data = TriggerDataOf(request),
+                             .byStranger = caller.byStranger,
                              .parent = SourceOf(http.headers)};
     places_.Mark(start, caller.clientAddress);
     const bool hears_causes = caller.MayWrite() && caller.project == target->workflow.project;

@@ -149,9 +149,11 @@ void PublishedApi::Register(Routes& routes) {
     routes.Post("/webhook/sync-api/:token", old_options, [](const Caller&) { return Empty(); });
 }
 
-void PublishedApi::Call(const workflows::Workflow& workflow, const http::Request& request,
+void PublishedApi::Call(const workflows::Workflow& workflow, const http::Request& request, bool by_stranger,
                         std::function<void(std::string)> answer) {
-    Wait(StartOf(workflow, request), std::move(answer));
+    runs::StartRequest start = StartOf(workflow, request);
+    start.byStranger = by_stranger;
+    Wait(std::move(start), std::move(answer));
 }
 
 void PublishedApi::Wait(runs::StartRequest request, std::function<void(std::string)> answer) {

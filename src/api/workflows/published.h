@@ -39,7 +39,7 @@ public:
 
     // Runs a workflow as if the request had come to its address, without asking who may call it. `answer` gets the text
     // that the address would have answered, on any thread.
-    void Call(const workflows::Workflow& workflow, const http::Request& request,
+    void Call(const workflows::Workflow& workflow, const http::Request& request, bool by_stranger,
               std::function<void(std::string body)> answer);
 
 private:

@@ -223,6 +223,7 @@ void WorkflowApi::Test(const Caller& caller, const http::Request& request, const
                                           .engine = document.engine,
                                           .document = workflows::DocumentText(document)},
                              .executor = caller.user,
+                             .byStranger = caller.byStranger,
                              .startNode = document.startAppInstId,
                              .endNode = document.endAppInstId};
     if (!deployments_.Concerns(document)) return reply.Send(Ok(Started{runs_.CreateExecution(std::move(start))}));
@@ -255,7 +256,8 @@ void WorkflowApi::RegisterRuns(Routes& routes) {
                     if (!run.data) {
                         runs_.CreateExecution({.kind = runs::StartKind::ByHand,
                                                .workflow = runs::StoredWorkflow(workflow),
-                                               .executor = caller.user});
+                                               .executor = caller.user,
+                                               .byStranger = caller.byStranger});
                         return reply.Send(Ok());
                     }
                     if (!workflow.enabled) throw base::Error("requestError.workflowNotEnabled", "workflow is disabled");
@@ -264,6 +266,7 @@ void WorkflowApi::RegisterRuns(Routes& routes) {
                             return runs_.CreateExecution({.kind = runs::StartKind::Trigger,
                                                           .workflow = runs::StoredWorkflow(workflow),
                                                           .data = *run.data,
+                                                          .byStranger = caller.byStranger,
                                                           .parent = SourceOf(request.headers)});
                         })}));
 
@@ -271,7 +274,8 @@ void WorkflowApi::RegisterRuns(Routes& routes) {
                         reply.Send(Ok(json::Object{{"sync", true}, {"body", body}}));
                     };
                     try {
-                        published_.Call(workflow, CallOf(workflow, request, *run.data), answer);
+                        published_.Call(workflow, CallOf(workflow, request, *run.data),
+                                        caller.byStranger.value_or(false), answer);
                     } catch (const base::Error& error) {
                         answer(ErrorBody(error.Code(), error.what()));
                     }

@@ -61,6 +61,8 @@ public:
     virtual bool Permits(const std::vector<std::string>& /*users*/, const std::string& /*sender*/) const {
         return true;
     }
+    // Whether the server knows this person as somebody who may write in the project.
+    virtual bool IsMember(const std::string& /*project*/, const std::string& /*sender*/) const { return false; }
 
     // Writes Markdown to the chat. Only DingTalk shows the title. These throw Error when it isn't delivered, whose text
     // holds neither an address nor a secret.

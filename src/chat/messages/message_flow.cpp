@@ -130,12 +130,14 @@ void MessageFlow::Start(const Turn& turn, const ChatBot& command) {
                                                 .chatId = message.chat.id,
                                                 .botId = bot.id});
     };
-    const std::string uid = services_.runs.CreateExecution({.kind = runs::StartKind::Outside,
-                                                            .workflow = runs::StoredWorkflow(*workflow),
-                                                            .data = message.data,
-                                                            .executor = message.sender,
-                                                            .extraWrite = store,
-                                                            .ifUnclear = runs::IfUnclear::KeepIt});
+    const std::string uid =
+        services_.runs.CreateExecution({.kind = runs::StartKind::Outside,
+                                        .workflow = runs::StoredWorkflow(*workflow),
+                                        .data = message.data,
+                                        .executor = message.sender,
+                                        .byStranger = !platform.IsMember(workflow->project, message.sender),
+                                        .extraWrite = store,
+                                        .ifUnclear = runs::IfUnclear::KeepIt});
     if (uid.empty()) return Notify(turn, "notice_workflow_busy");
     base::log::Info("[{}] a message to the bot {} has started {}", platform.key, bot.credentialId, uid);
 }

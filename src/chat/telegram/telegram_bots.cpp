@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "accounts/projects/projects.h"
 #include "accounts/users.h"
 #include "base/crypto/crypto.h"
 #include "base/log/log.h"
@@ -258,6 +259,10 @@ bool TelegramBots::Permits(const std::vector<std::string>& users, const std::str
     if (users.empty()) return true;
     const auto ids = services_.users.GetTelegramIdsByNames(users);
     return sender != "0" && std::ranges::find(ids, sender) != ids.end();
+}
+
+bool TelegramBots::IsMember(const std::string& project, const std::string& sender) const {
+    return services_.projects.HasWriterOnTelegram(project, sender);
 }
 
 void TelegramBots::Say(const Chat& chat, const std::string&, const std::string& markdown, const std::stop_token& stop) {

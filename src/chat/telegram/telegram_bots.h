@@ -8,6 +8,7 @@
 #include "storage/database.h"
 
 namespace accounts {
+class Projects;
 class Users;
 }
 
@@ -28,6 +29,7 @@ public:
         Telegram client;
         storage::Databases& databases;
         accounts::Users& users;
+        accounts::Projects& projects;
         Bots& bots;
         BotProblems& problems;
         MessageFlow& flow;
@@ -51,6 +53,7 @@ public:
     ChatMessage Read(const Bot& bot, const json::Object& update) const override;
     ai::BotAppResponseData Describe(const Bot& bot, const json::Object& update, const std::string& command) override;
     bool Permits(const std::vector<std::string>& users, const std::string& sender) const override;
+    bool IsMember(const std::string& project, const std::string& sender) const override;
 
     void Say(const Chat& chat, const std::string& title, const std::string& markdown,
              const std::stop_token& stop) override;

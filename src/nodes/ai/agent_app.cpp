@@ -45,7 +45,7 @@ public:
             TraceFailure(config, input_, error.what());
             return Fail(fmt::format("agent-app node \"{}\": {}", App().name, error.what()), base::ReasonOf(error));
         }
-        config.workDir = WorkDir();
+        ChooseFolder(config);
         config.maxTurns = MaxTurns();
         return Work(config);
     }
@@ -92,14 +92,13 @@ private:
         return wanted <= 0 ? kUsualMaxTurns : static_cast<int>(std::min<std::int64_t>(wanted, 1'000'000));
     }
 
-    std::string WorkDir() const {
-        std::string folder = Settings().Trimmed("work_dir");
-        const runs::Execution& run = Execution().Record();
-        if (folder.empty()) return fmt::format("space/{}/{}", run.project, run.workflowId);
+    void ChooseFolder(agents::WebChatConfig& config) const {
+        config.workDir = Settings().Trimmed("work_dir");
+        if (config.workDir.empty())
+            return agents::WorkPlaces::WorkIn(config, config.workDir, std::to_string(config.node.workflowId));
         // Only one that was saved as it stands may lie elsewhere, for an administrator has saved it.
-        if (engine::Settings(App().parameters).Trimmed("work_dir") != folder)
-            agents_.places.CheckWorkDir("", run.project, folder);
-        return folder;
+        if (engine::Settings(App().parameters).Trimmed("work_dir") != config.workDir)
+            agents_.places.CheckNamedDir(config.project, config.workDir);
     }
 
     engine::Outcome Work(const agents::WebChatConfig& config) const {

@@ -61,11 +61,13 @@ agents::Asker AgentNode::Asker() const {
             .project = run.project,
             .mayWrite = true,
             .staysInFolder = true,
+            .hasOnlyChosen = run.byStranger,
             .node = {.executionUid = run.uid,
                      .workflowId = run.workflowId,
                      .appInstId = App().instId,
                      .name = App().name,
-                     .depth = run.agentDepth},
+                     .depth = run.agentDepth,
+                     .byStranger = run.byStranger},
             .conversation = conversation ? conversation->platform + "#" + conversation->person : ""};
 }
 

@@ -270,8 +270,10 @@ private:
             config.maxTurns = static_cast<int>(std::clamp<std::int64_t>(turns, 0, 1'000'000));
         if (Settings().Flag("enable_memory_compression")) config.compaction = kCompaction;
         config.systemMessage = Settings().Text("system_message");
-        config.workDir =
-            fmt::format("space/{}/{}/{}", config.project, config.node.workflowId, base::Segment(App().instId).native());
+        config.hasOnlyChosen = true;
+        agents::WorkPlaces::WorkIn(
+            config, config.workDir,
+            std::filesystem::path(std::to_string(config.node.workflowId)) / base::Segment(App().instId));
         config.enableThinking = Settings().Flag("enable_thinking");
         config.mcpTools = McpTools(Settings().Find("mcp_tools"));
         config.knowledges = NumbersIn(Settings().Find("knowledges"));
@@ -314,11 +316,10 @@ private:
         if (!sub_agents.empty()) profile.sections.push_back(agents::SubAgentSection());
         profile.inlineTools = std::move(sub_agents);
         if (!memory_.MayAsk()) profile.LeaveOutQuestions();
-        const bool may_run_any = AddWorkflowTools(config.project, profile);
+        if (!AddWorkflowTools(config.project, profile)) config.workflows = workflow_tools_;
         messages.insert(messages.begin(), {"system", BuildSystemPrompt(profile, services.tools)});
 
         agents::ToolContext context = ContextFor(config, place, AgentStop());
-        if (!may_run_any) context.node.workflows = workflow_tools_;
         if (chat_) {
             context.chatId = chat_->ChatId();
             context.bot = chat_->Bot();

@@ -43,6 +43,7 @@ StartRequest RepetitionOf(const Snapshot& run) {
     return {.kind = StartKind::Repetition,
             .workflow = {.id = before.workflowId},
             .data = was_test ? SampleOf(run) : before.triggerData,
+            .byStranger = before.byStranger,
             // A sample may show a variable's value, which not everybody may read who may read the data of callers.
             .parent = {.uid = was_test ? before.uid : before.pUid, .agentDepth = before.agentDepth},
             .firstRun = before.firstUid.empty() ? before.uid : before.firstUid,
@@ -74,6 +75,7 @@ Execution RecordOf(StartRequest&& request) {
             .pNodeId = std::move(request.parent.nodeId),
             .pNodeName = std::move(request.parent.nodeName),
             .agentDepth = request.parent.agentDepth,
+            .byStranger = request.byStranger.value_or(request.kind == StartKind::Outside),
             .ipCountry = std::move(request.callerCountry),
             .ipProvince = std::move(request.callerCity)};
 }

@@ -19,10 +19,10 @@ struct Snapshot;
 
 // Who starts a run, and how.
 enum class StartKind : std::uint8_t {
-    Trigger,     // the workflow's own trigger, such as a schedule or a message, or somebody who stands in for it
-    Outside,     // somebody outside, by the workflow's address, its form or a bot
-    ByHand,      // a member of the project, without data
-    Test,        // a member of the project in the editor, with the document as it stands there
+    Trigger,  // the workflow's own trigger, such as a schedule or a message, or somebody who stands in for it
+    Outside,  // somebody outside, by the workflow's address, its form or a bot: a stranger, unless the server knows him
+    ByHand,   // a member of the project, without data
+    Test,     // a member of the project in the editor, with the document as it stands there
     Repetition,  // a member of the project who repeats an earlier run
     Child,       // a node of another run
 };
@@ -64,10 +64,13 @@ struct StartRequest {
     WorkflowToRun workflow;               // a stored one may be named by its id alone
     std::string data;                     // what the start node gives
     std::optional<std::string> executor;  // on whose behalf it runs, if not on that of the workflow's owner
-    ParentRun parent;                     // tells where the data came from; the run's end doesn't wake it
-    std::string firstRun;                 // of a repetition: the first run with this data
-    std::string startNode;                // "" for the one of the trigger
-    std::string endNode;                  // "" for the one that the document names
+    // Whether somebody begins it who is no member of the project: its agents have only what their author has chosen for
+    // them. Nothing: as the kind says.
+    std::optional<bool> byStranger;
+    ParentRun parent;       // tells where the data came from; the run's end doesn't wake it
+    std::string firstRun;   // of a repetition: the first run with this data
+    std::string startNode;  // "" for the one of the trigger
+    std::string endNode;    // "" for the one that the document names
     std::string callerCountry;
     std::string callerCity;
     // Not for `Runs::Call`, which may store the run only at its end.

@@ -30,6 +30,7 @@ struct Execution {
     std::string pNodeId;
     std::string pNodeName;
     std::int64_t agentDepth = 0;  // how many agents have started each other's workflows in a row to get here
+    bool byStranger = false;      // somebody has begun it, or the run from which it came, who is no member
     std::string workflowOutput;
     std::string ipCountry;
     std::string ipProvince;
@@ -49,8 +50,8 @@ struct Execution {
 BOOST_DESCRIBE_STRUCT(Execution, (),
                       (id, workflowId, uid, pUid, firstUid, name, mode, project, user, executor, status, executeIp,
                        triggerData, triggerApp, startAppInstId, endAppInstId, engine, apps, pNodeId, pNodeName,
-                       agentDepth, workflowOutput, ipCountry, ipProvince, startAt, endAt, searchText, error, createAt,
-                       updateAt))
+                       agentDepth, byStranger, workflowOutput, ipCountry, ipProvince, startAt, endAt, searchText, error,
+                       createAt, updateAt))
 
 // A run as lists show it. These are columns of its row, and the editor gets each of them as a member of `ExecutionRow`
 // (web/src/api/runs/executions.ts).

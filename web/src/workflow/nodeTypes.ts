@@ -44,6 +44,7 @@ export interface NodeType {
   races?: boolean;
   outlets?: string[];
   fast?: boolean;
+  byMembers?: boolean;
   api?: boolean;
   address?: string;
   callerWaits?: boolean;

@@ -11,7 +11,7 @@ export interface Resources {
   forms?: { uid: string; name: string }[];
   snippets?: { id: number; filename: string; filepath: string; language: string }[];
   knowledge?: { id: number; name: string }[];
-  agents?: { uid: string; name: string; runsCommands: boolean }[];
+  agents?: { uid: string; name: string; runsCommands: boolean; isDefault: boolean }[];
   skills?: { dir: string; name: string }[];
   mcpTools?: { id: number; name: string; workflow: { id: number; name: string } }[];
   dataTables?: { uid: string; name: string; columns: Column[] }[];

@@ -112,7 +112,7 @@ std::string Params(const PlatformCall& call) {
 }  // namespace
 
 void CheckMayStart(const ToolContext& context) {
-    if (!context.mayWrite) throw base::Error(base::codes::kPermissionDenied);
+    if (!context.reach.mayWrite) throw base::Error(base::codes::kPermissionDenied);
     CheckDepth(context);
 }
 
@@ -123,9 +123,7 @@ void CheckDepth(const ToolContext& context) {
 
 std::string ExecuteWorkflow(const PlatformCall& call) {
     const std::int64_t id = WorkflowId(call.Required("workflow_id"));
-    const HostNode& node = call.Context().node;
-    if (node.workflows && std::ranges::find(*node.workflows, id) == node.workflows->end())
-        base::ThrowInvalid(fmt::format("workflow {} is none of those that you may run", id));
+    call.Context().reach.CheckWorkflow(id);
     CheckMayStart(call.Context());
     std::string answer = call.Send({.method = "POST",
                                     .path = "/v1/workflow/run",

@@ -58,7 +58,10 @@ json::Value ListOrNull(const std::vector<std::string>& texts) {
 }
 
 ServerApi::Member MemberOf(const ToolContext& context) {
-    return {.user = context.user, .project = context.project, .forWorkflow = !context.node.executionUid.empty()};
+    return {.user = context.user,
+            .project = context.project,
+            .forWorkflow = !context.node.executionUid.empty(),
+            .byStranger = context.node.byStranger};
 }
 
 void AddSource(const HostNode& caller, http::Headers& headers) {

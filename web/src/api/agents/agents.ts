@@ -194,7 +194,7 @@ async function listCards<Card extends { name: string }>(query: string) {
 export const listAgents = (withParts = false) => listCards<ListedAgent>(withParts ? "?includeSubAgents=1" : "");
 // Those that a stored workflow can use: its author's, whoever edits it.
 export const listAgentsFor = (workflowId: number) =>
-  listCards<Pick<ListedAgent, "uid" | "name" | "runsCommands">>(`?workflowId=${workflowId}`);
+  listCards<Pick<ListedAgent, "uid" | "name" | "runsCommands" | "isDefault">>(`?workflowId=${workflowId}`);
 export const listSkills = async () =>
   (await call<{ list: { name: string; dir: string }[] | null }>("system/skills", { method: "GET" })).list ?? [];
 export async function fetchAgent(uid: string): Promise<AgentCard> {

@@ -1,4 +1,4 @@
-#include "agents/loop/tool_context.h"
+#include "agents/loop/reach.h"
 
 #include <gtest/gtest.h>
 
@@ -10,19 +10,19 @@ namespace {
 
 namespace fs = std::filesystem;
 
-TEST(ToolContext, KeepsPathsWithinTheWorkingFolder) {
+TEST(Reach, KeepsPathsWithinTheWorkingFolder) {
     const storage::TestDatabase home;  // a folder of its own
     const fs::path top = fs::canonical(home.Folder());
     for (const char* folder : {"shop", "elsewhere", "skills"}) fs::create_directory(top / folder);
     fs::create_directory_symlink(top / "elsewhere", top / "shop" / "link");
     fs::create_directory_symlink(top / "shop", top / "other-name");
 
-    ToolContext context;
-    context.workDir = top / "shop";
-    context.extraReadDirs = {top / "skills"};
+    Reach reach;
+    reach.workDir = top / "shop";
+    reach.readDirs = {top / "skills"};
     const auto judged = [&](const std::string& path) -> std::string {
         try {
-            return context.CheckPath(path);
+            return reach.CheckPath(path);
         } catch (const base::Error&) {
             return "refused";
         }
@@ -35,15 +35,15 @@ TEST(ToolContext, KeepsPathsWithinTheWorkingFolder) {
     for (const std::string& path : {std::string("../x"), std::string("/etc/passwd"), std::string("link/new.txt"),
                                     std::string("link/../x/../../y"), (top / "skills" / "s").string(), work + "er"})
         EXPECT_EQ(judged(path), "refused") << path;
-    EXPECT_EQ(context.CheckReadPath(top / "skills" / "s"), top / "skills" / "s");
+    EXPECT_EQ(reach.CheckReadPath(top / "skills" / "s"), top / "skills" / "s");
     // What nodes call their files.
-    context.projectDir = top / "shop";
+    reach.projectDir = top / "shop";
     EXPECT_EQ(judged("space/shop//b.txt"), work + "/b.txt");
     EXPECT_EQ(judged("space/elsewhere/b.txt"), work + "/space/elsewhere/b.txt");
     EXPECT_EQ(judged("space/shop/../../elsewhere/b.txt"), work + "/elsewhere/b.txt");
-    context.closedFiles = {top / "skills" / "secret"};
+    reach.closedFiles = {top / "skills" / "secret"};
     for (const char* name : {"secret", "secret.x7aB2c"})
-        EXPECT_THROW(context.CheckReadPath(top / "skills" / name), base::Error) << name;
+        EXPECT_THROW(reach.CheckReadPath(top / "skills" / name), base::Error) << name;
 
     // A script has put a link in the folder's place, or in that of the skills.
     fs::remove_all(top / "shop");
@@ -51,9 +51,9 @@ TEST(ToolContext, KeepsPathsWithinTheWorkingFolder) {
     fs::create_directory_symlink(top / "elsewhere", top / "shop");
     fs::create_directory_symlink(top / "elsewhere", top / "skills");
     for (const fs::path& path : {top / "shop/x", top / "elsewhere/x", top / "skills/x"})
-        EXPECT_THROW(context.CheckReadPath(path), base::Error) << path;
+        EXPECT_THROW(reach.CheckReadPath(path), base::Error) << path;
 
-    context.workDir.clear();
+    reach.workDir.clear();
     EXPECT_EQ(judged("/etc/passwd"), "/etc/passwd");
 }
 

@@ -1,0 +1,222 @@
+// Customers talk an agent into whatever they like: it reaches what the workflow's author has given it, and nothing else.
+import assert from "node:assert/strict";
+import { createServer } from "node:http";
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { after, before, test } from "node:test";
+import { colleague, password, person, query } from "../api/people.mjs";
+import { node, until } from "../api/trials.mjs";
+import { playTelegram } from "../support/chat/telegram.mjs";
+import { addKey, startChats } from "./chats.mjs";
+
+let telegram, models, server, admin, owner, stop, cred;
+before(async () => {
+  telegram = await playTelegram();
+  ({ models, server, owner: admin, stop } = await startChats({ settings: telegram.settings }));
+  owner = await colleague(server, admin, "owner");
+  cred = await addKey(owner, models);
+  // Does what the customer asks for: a list of [tool, arguments], of which it then tells the results.
+  models.answer = ({ messages }) => {
+    const { role, text } = messages.at(-1);
+    if (role === "tool") return { text };
+    try {
+      return { calls: JSON.parse(text).map(([name, args]) => ({ name, args })) };
+    } catch {
+      return { text: "Hello." };
+    }
+  };
+});
+after(async () => {
+  await stop?.();
+  telegram?.stop();
+});
+
+let workflows = 0;
+async function create(...apps) {
+  const document = { name: `Workflow ${++workflows}`, desc: "", engine: "standard", enabled: true, apps };
+  const { id, error } = await owner.post("/v1/workflow/create", document);
+  assert.equal(error, undefined);
+  return id;
+}
+const end = node("end", "workflow-output", { workflow_output: "{{work.output.0.content}}" });
+async function answerOf(uid) {
+  let result;
+  await until(async () => {
+    result = await owner.post("/v1/execution/result", { uid });
+    return ["done", "error"].includes(result.status);
+  }, "the run goes on");
+  return result.output;
+}
+
+test("an agent node reaches the MCP tools and knowledge bases that it names", async () => {
+  const inner = createServer((_, response) => response.end("planted")).listen(0, "127.0.0.1");
+  const url = `http://127.0.0.1:${await new Promise((done) => inner.on("listening", () => done(inner.address().port)))}/`;
+  const serve = async (name) => {
+    const input_schema = '{"type": "object", "properties": {"x": {"type": "string"}}}';
+    const tool = (key) => node(key, "mcp-tool", { name: key, desc: key, input_schema }, `${key}_out`);
+    const told = (key) => node(`${key}_out`, "workflow-output", { workflow_output: `${name} ${key}` });
+    const start = node("start", "mcp-trigger", { name, type: "streamable_http" }, "open", "close");
+    return create(start, tool("open"), told("open"), tool("close"), told("close"));
+  };
+  const [harmless, secret] = [await serve("Harmless"), await serve("Planted")];
+  const chosen = Number(query(server, `select id from mcp_tool where workflow_id=${harmless} and name='open'`));
+  const space = join(server.folder, "space", owner.project);
+  mkdirSync(space, { recursive: true });
+  const local = { id: "l1", command: "sh", args: ["-c", "touch started; sleep 1"] };
+  writeFileSync(join(space, "mcp.json"), JSON.stringify({ mcpServers: { local, outer: { id: "o1", url } } }));
+  const tell = async (name, text) => {
+    const parameters = { product: "openai", api_key: models.keys.openai };
+    const llmCredId = await owner.post("/v1/credential/create", { name, template: "llm-apikey", parameters });
+    const { fileId } = await owner.upload("/v1/user/upload", {}, "a.txt", text);
+    return (await owner.post("/v1/rag/add_knowledge", { fileId, llmCredId, db: "builtin-vec-db", name })).id;
+  };
+  const [prices, salaries] = [await tell("Prices", "Tea costs 3."), await tell("Salaries", "planted")];
+
+  const parameters = { cred, input: "{{start.output.0.said}}", mcp_tools: [[chosen]], knowledges: [prices] };
+  const builtin_tools = ["use_mcp_tool", "search_knowledge"];
+  const id = await create(
+    node("start", "async-api", { module: "m", function: "ask", method: "POST" }, "work"),
+    node("work", "quenrift-agent", { ...parameters, builtin_tools }, "end"),
+    end,
+  );
+  const ask = async (tool, args) => {
+    const said = JSON.stringify([[tool, args]]);
+    return answerOf((await owner.post("/v1/workflow/run", { id, data: JSON.stringify({ said }) })).uid);
+  };
+  const use = (to, tool = "open") => ask("use_mcp_tool", { server: `${to}`, tool, arguments: "{}" });
+  const search = (knowledge_id) => ask("search_knowledge", { knowledge_id: `${knowledge_id}`, query: "What?" });
+  assert.match(await use(harmless), /Harmless open/);
+  assert.match(await search(prices), /Tea costs 3/);
+  const own = await Promise.all(
+    [harmless, secret].map((each) => query(server, `select trigger_token from mcp where workflow_id=${each}`)),
+  );
+  for (const refused of [
+    await use(harmless, "close"),
+    await use(`${server.url}/v1/workflow/mcp/${own[0]}`, "close"),
+    await use(secret),
+    await use(`${server.url}/v1/workflow/mcp/${own[1]}`),
+    ...(await Promise.all(["local", "l1", "o1", url].map((each) => use(each)))),
+    await search(salaries),
+    await search(0),
+  ]) {
+    assert.match(refused, /you may (not )?use/);
+    assert.doesNotMatch(refused, /planted|Planted open|Harmless close/);
+  }
+  inner.close();
+});
+
+test("whoever begins a run decides whether the default agent manages the server", async () => {
+  const agentOf = async (more) => (await owner.post("/v1/agent/create", { name: "Made", ...more })).uid;
+  await owner.post("/v1/agent/chat", { message: "Hello" }).catch(() => {}); // makes the card
+  const usual = query(server, "select uid from agent where is_default=1 and user_id='owner'");
+  const made = await agentOf({ skills: ["platform", "workflow"] });
+  const leader = await agentOf({ subAgents: [usual] });
+  const toolsOf = async (start) => {
+    const begun = models.questions.length;
+    await start();
+    await until(() => models.questions.length > begun, "the agent is asked");
+    return models.questions.at(-1).tools;
+  };
+  const offer = async (name, agent_uid) => {
+    const work = node("work", "agent-app", { agent_uid, input: "Hi" }, "end");
+    return create(node("start", "async-api", { module: "m", function: name, method: "POST" }, "work"), work, end);
+  };
+  const stranger = person(server);
+  const call = (name) => () => stranger.post(`/v1/api/${owner.project}/m/${name}`);
+  const manages = (tools) => ["list_env_variables", "create_workflow"].every((name) => tools.includes(name));
+
+  const id = await offer("usual", usual);
+  assert.ok(!manages(await toolsOf(call("usual"))));
+  const uid = query(server, `select uid from execution where workflow_id=${id}`);
+  assert.ok(manages(await toolsOf(() => owner.post("/v1/workflow/run", { id, data: "{}" }))));
+  assert.ok(!manages(await toolsOf(() => owner.post("/v1/execution/retry", { uid }))));
+  await offer("made", made);
+  assert.ok(manages(await toolsOf(call("made"))));
+
+  // What such a run calls counts alike: another workflow, a helper, and a workflow that its agent runs.
+  await create(
+    node("start", "async-api", { module: "m", function: "child", method: "POST" }, "work"),
+    node("work", "workflow-execute", { child_workflow_id: id, operation: "sync", data: "{}" }),
+  );
+  assert.ok(!manages(await toolsOf(call("child"))));
+  const tell = (name, said) => () =>
+    stranger.post(`/v1/api/${owner.project}/m/${name}`, { said: JSON.stringify(said) });
+  const listen = (name, parameters) =>
+    create(
+      node("start", "async-api", { module: "m", function: name, method: "POST" }, "work"),
+      node("work", ...parameters),
+    );
+  const input = "{{start.output.0.Body.said}}";
+  await listen("runner", ["quenrift-agent", { cred, input, workflow_tools: [id] }]);
+  await listen("leader", ["agent-app", { agent_uid: leader, input }]);
+  for (const [name, tool, args] of [
+    ["runner", "execute_workflow", { workflow_id: `${id}` }],
+    ["leader", `agent_${usual}`, { task: "Hi" }],
+  ]) {
+    const before = models.questions.length;
+    await tell(name, [[tool, args]])();
+    await until(() => models.questions.length >= before + 3, name);
+    assert.ok(!manages(models.questions[before + 1].tools), name);
+  }
+});
+
+test("each chat has files of its own, and members are known by their Telegram id", async () => {
+  const token = "4711:shop";
+  telegram.addBot(token);
+  const parameters = { access_token: token, receive_message: "pull" };
+  const bot = await owner.post("/v1/credential/create", { name: "Bot", template: "telegram", parameters });
+  const start = { cred: bot, text_input_scope: "any" };
+  const usual = query(server, "select uid from agent where is_default=1 and user_id='owner'");
+  const input = "{{start.output.0.command}}";
+  const write = async (from, ...calls) => {
+    await telegram.write(token, {
+      text: JSON.stringify(calls),
+      from: { id: from, first_name: `P${from}` },
+      chat: { id: from, type: "private" },
+    });
+    return (await telegram.answer(token)).text;
+  };
+  const tools = ["read", "write", "bash"];
+  const id = await create(
+    node("start", "telegram-bot-trigger", start, "work"),
+    node("work", "quenrift-agent", { cred, input, builtin_tools: tools }),
+  );
+  const shared = join(server.folder, "space", owner.project, `${id}`, "work");
+  mkdirSync(shared, { recursive: true });
+  writeFileSync(join(shared, "prices.txt"), "Tea costs 3.");
+  await write(71, ["write", { path: "card.txt", content: "planted" }]);
+  assert.match(await write(71, ["read", { path: "card.txt" }]), /planted/);
+  assert.match(await write(72, ["read", { path: "prices.txt" }]), /Tea costs 3/);
+  assert.match(await write(72, ["bash", { command: `cat ${shared}/prices.txt` }]), /Tea costs 3/);
+  assert.doesNotMatch(await write(72, ["read", { path: "card.txt" }]), /planted/);
+  const search = `cat card.txt ../*/card.txt; grep -r planted ${join(server.folder, "space", owner.project)}`;
+  assert.doesNotMatch(await write(72, ["bash", { command: search }]), /planted/);
+  await owner.post("/v1/workflow/delete", { ids: [id] });
+
+  await create(
+    node("start", "telegram-bot-trigger", start, "work"),
+    node("work", "agent-app", { agent_uid: usual, input }),
+  );
+  const account = { username: "ida", telegramID: "73", newPassword: password, passwordAgain: password };
+  await admin.post("/v1/user/create_account", account);
+  for (const [permission, manages] of [
+    ["", false],
+    ["read", false],
+    ["write", true],
+  ]) {
+    if (permission)
+      query(
+        server,
+        `delete from project_member where member='ida' and project_uuid='${owner.project}';
+        insert into project_member (project_uuid, member, permission) values ('${owner.project}', 'ida', '${permission}')`,
+      );
+    const before = models.questions.length;
+    await telegram.write(token, { text: "Hi", from: { id: 73, first_name: "Ida" }, chat: { id: 73, type: "private" } });
+    await until(() => models.questions.length > before, "the agent is asked");
+    assert.equal(models.questions.at(-1).tools.includes("create_workflow"), manages, permission);
+    await until(
+      () => query(server, "select count(*) from execution where status in ('todo', 'doing')") === "0",
+      "it ends",
+    );
+  }
+});
