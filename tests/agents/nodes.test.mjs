@@ -7,6 +7,7 @@ import { after, before, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
 import { colleague, query } from "../api/people.mjs";
 import { node, startNode, tryNode, until } from "../api/trials.mjs";
+import { runWherePublic } from "../support/public_address.mjs";
 import { addKey, startChats } from "./chats.mjs";
 
 let models, server, admin, owner, stop, cred;
@@ -223,13 +224,39 @@ test("whoever talks to an agent node gets no further than its folder", async () 
   rmSync(join(space, "mcp.json"));
 });
 
-test("an agent sees the pictures that came with a message", async () => {
-  const visions = [{ type: "image_url", image_url: { url: `${models.origin}/picture` } }];
-  const input = JSON.stringify({ type: "vision", text: "What is it?", visions });
-  const { error } = await tryNode(owner, "quenrift-agent", { cred, model: "auto", input });
-  assert.equal(error, "");
-  const [, { role, text, images }, ...more] = models.questions.at(-1).messages;
-  assert.deepEqual([role, text, images.length, more], ["user", "What is it?", 1, []]);
+test("an agent sees the pictures of its workflow's author, and none that others name", async () => {
+  const record = (text, url) => ({ type: "vision", text, visions: [{ type: "image_url", image_url: { url } }] });
+  const picture = "data:image/png;base64,aGk=";
+  const foreign = record("Look", `${models.origin}/picture`);
+  const typed = JSON.stringify(foreign);
+  for (const [input, said, text, images] of [
+    ["{{start.output.0.said}}", typed, typed, []],
+    ["{{start.output.0.said}}", foreign, typed, []],
+    [record("What is it?", picture), "", "What is it?", [picture]],
+    [record("What is it?", "{{start.output.0.said}}"), picture, "What is it?", [picture]],
+    [record("{{start.output.0.said}}", picture), typed, typed, [picture]],
+    // As the triggers of the chat platforms hand over a message.
+    ["{{start.output.0.said}}", { text: "Hello", type: "text" }, "Hello", []],
+    ["{{start.output.0.said}}", { text: typed, type: "text" }, typed, []],
+  ]) {
+    const setting = typeof input === "string" ? input : JSON.stringify(input);
+    const { error } = await tryNode(owner, "quenrift-agent", { cred, model: "auto", input: setting }, { said });
+    assert.equal(error, "");
+    const [, asked, ...more] = models.questions.at(-1).messages;
+    assert.deepEqual([asked.role, asked.text, asked.images, more], ["user", text, images, []], setting);
+  }
+});
+
+test("pictures are fetched from public addresses only", (t) => {
+  const answer = runWherePublic(t, new URL("public_pictures.mjs", import.meta.url));
+  if (!answer) return;
+  assert.deepEqual(answer, {
+    outside: ["data:image/png;base64,aGk="],
+    inside: "inner_image",
+    moved: "inner_image",
+    page: "no_image",
+    missing: "status",
+  });
 });
 
 test("a stopped run ends its agent, its sub-agents, their commands and a silent model", async () => {

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
 import { after, before, test } from "node:test";
-import { fileURLToPath } from "node:url";
+import { runWherePublic } from "../support/public_address.mjs";
 import { startServer } from "../support/server.mjs";
 import { administrator, colleague, password, person } from "../api/people.mjs";
 import { node, stopNode, tryNode } from "../api/trials.mjs";
@@ -165,16 +165,9 @@ test("a custom node at work is stopped with its run", async () => {
 });
 
 test("custom nodes call public addresses, and none behind them", (t) => {
-  // In a network of its own a public address leads to this machine.
-  const inside = `ip link set lo up && ip address add 198.51.99.7/32 dev lo && exec "$0" "$1"`;
-  const script = fileURLToPath(new URL("public_address.mjs", import.meta.url));
-  try {
-    execFileSync("unshare", ["-rn", "ip", "link", "set", "lo", "up"], { stdio: "ignore" });
-  } catch {
-    return t.skip("this machine lets nobody make a network");
-  }
-  const answer = execFileSync("unshare", ["-rn", "sh", "-c", inside, process.execPath, script], { encoding: "utf8" });
-  assert.deepEqual(JSON.parse(answer), {
+  const answer = runWherePublic(t, new URL("public_address.mjs", import.meta.url));
+  if (!answer) return;
+  assert.deepEqual(answer, {
     posted: {
       status: 500,
       body: '{"method":"POST","type":"application/json","key":"7","body":"{\\"a\\":{\\"c\\":2,\\"d\\":1},\\"b\\":0}"}',

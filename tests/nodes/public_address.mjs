@@ -1,5 +1,6 @@
-// Started by custom_nodes.test.mjs where 198.51.99.7 is this machine. Prints what a custom node's calls there give.
+// Started by custom_nodes.test.mjs where the public address is this machine. Prints what a custom node gets there.
 import { createServer } from "node:http";
+import { publicAddress } from "../support/public_address.mjs";
 import { startServer } from "../support/server.mjs";
 import { administrator } from "../api/people.mjs";
 
@@ -13,7 +14,7 @@ const peer = createServer(async (request, answer) => {
   else if (url === "/echo")
     answer.writeHead(500).end(JSON.stringify({ method, type: headers["content-type"], key: headers["x-key"], body }));
   else answer.end("plain");
-}).listen(0, "198.51.99.7");
+}).listen(0, publicAddress);
 await new Promise((resolve) => peer.once("listening", resolve));
 
 const code = `function main_handler({ url }) {
@@ -35,7 +36,7 @@ const code = `function main_handler({ url }) {
 
 const server = await startServer();
 const owner = await administrator(server);
-const parameters = { url: `http://198.51.99.7:${peer.address().port}` };
+const parameters = { url: `http://${publicAddress}:${peer.address().port}` };
 const { output, error } = await owner.post("/v1/custom_app/debug", { code, parameters });
 console.log(JSON.stringify(output ?? error));
 await server.stop();

@@ -301,19 +301,24 @@ TEST_F(CompletionsTest, AutoTakesTheModelThatFits) {
     EXPECT_THROW(completions_.Complete(Ask("custom")), base::Failure);
 }
 
-TEST_F(CompletionsTest, AnImageIsLoadedForThoseWhoTakeNoAddress) {
-    const std::string loaded = "data:image/png;base64,aGk=";
-    for (const auto& [provider, expected] : {std::pair("openai", peer_.Picture()), std::pair("gemini", loaded)}) {
-        completions_.Complete(Ask(provider, {{"user", "What is it?", {peer_.Picture()}}}));
-        const json::Value message = LastQuestion()["messages"].get_array().front();
-        EXPECT_EQ(json::Text(message.at("images")), json::Text(json::Array{json::Value(expected)})) << provider;
+TEST_F(CompletionsTest, OnlyThoseWhoTakeNoAddressMakeTheServerFetchAnImage) {
+    const std::string image = "data:image/png;base64,aGk=";
+    completions_.Complete(Ask("openai", {{"user", "What is it?", {image, peer_.Picture()}}}));
+    EXPECT_EQ(LastQuestion()["messages"].get_array().front().at("images"), (json::Array{image, peer_.Picture()}));
+    for (const auto& [provider, expected] : {std::pair("gemini", image), std::pair("ollama", std::string("aGk="))}) {
+        Request request = Ask(provider, {{"user", "What is it?", {image}}});
+        request.model = "llama3";
+        completions_.Complete(request);
+        EXPECT_EQ(LastQuestion()["messages"].get_array().front().at("images"), json::Array{json::Value(expected)});
+        // It lies on this very machine.
+        request.messages[0].images = {peer_.Picture()};
+        try {
+            completions_.Complete(request);
+            ADD_FAILURE() << provider;
+        } catch (const base::Failure& failure) {
+            EXPECT_EQ(failure.Why().code, "inner_image");
+        }
     }
-    Request request = Ask("ollama", {{"user", "What is it?", {peer_.Picture()}}});
-    request.model = "llama3";
-    completions_.Complete(request);
-    EXPECT_EQ(LastQuestion()["messages"].get_array().front().at("images").at(0), "aGk=");
-    request.messages[0].images = {peer_.Picture() + "/none"};
-    EXPECT_THROW(completions_.Complete(request), base::Failure);
 }
 
 TEST(ThinkBlockTest, ALeadingBlockIsNoTextWhereverItIsCut) {

@@ -15,8 +15,17 @@ namespace {
 constexpr std::size_t kMaxBytes = 10 << 20;
 constexpr std::string_view kData = "data:";
 
+// Others may have chosen the address, or where it leads: nobody is to see what only this server reaches.
+http::Response Fetch(http::Client& client, const std::string& address, const std::stop_token& stop) try {
+    return client.Send({.url = address, .sizeLimit = kMaxBytes, .publicOnly = true, .stop = stop});
+} catch (const base::Error& error) {
+    if (error.what() != http::kInnerAddress) throw;
+    base::ThrowInternal(fmt::format("GET {}: {}", http::WithoutSecrets(address), error.what()),
+                        base::Because("inner_image"));
+}
+
 std::string Load(http::Client& client, const std::string& address, const std::stop_token& stop) {
-    const http::Response answer = client.Send({.url = address, .sizeLimit = kMaxBytes, .stop = stop});
+    const http::Response answer = Fetch(client, address, stop);
     const std::string label = "GET " + http::WithoutSecrets(address);
     if (answer.status != 200)
         base::ThrowInternal(fmt::format("{}: status {}", label, answer.status),

@@ -20,6 +20,8 @@
 #include "chat/bots/chat_texts.h"
 #include "chat/bundle.h"
 #include "chat/messages/run_chats.h"
+#include "engine/parameters/escaping.h"
+#include "engine/parameters/parameters.h"
 #include "nodes/ai/agent_node.h"
 #include "nodes/ai/memory.h"
 #include "nodes/nodes.h"
@@ -290,12 +292,15 @@ private:
         return is_silent ? texts_("session_finished_and_goodbye") : std::move(answer);
     }
 
-    // The platforms hand over a message with its pictures as JSON; everything else is the text itself.
+    // A text, or a message as a record in JSON: the triggers of the chat platforms give one with a text. Pictures come
+    // only in a record that the workflow's author has written. Whoever asks may type one, too, and would choose what
+    // the server fetches.
     ai::Message Question() const {
         ai::Message question{"user", Settings().Trimmed("input")};
+        const std::optional<std::string> written = WrittenJson("input");
         try {
-            const auto message = json::To<ai::BotRespMessage>(json::Parse(question.content));
-            if (message.type != "text" && message.type != "vision") return question;
+            const auto message = json::To<ai::BotRespMessage>(json::Parse(written.value_or(question.content)));
+            if (message.type != "text" && (message.type != "vision" || !written)) return question;
             question.content = message.text;
             if (IsSupportVisionMessage(credential_.product, Settings().Text("model"), message)) {
                 ai::Message seen = VisionMessage(message);
@@ -308,7 +313,17 @@ private:
         return question;
     }
 
-    agents::RunResult Converse(const agents::WebChatConfig& config, agents::Messages messages,
+    // A setting that its author has written as JSON, to which the values of its expressions add no members; nothing
+    // when it may be JSON only by such a value.
+    std::optional<std::string> WrittenJson(std::string_view key) const {
+        const workflows::Template* const text = engine::TemplateOf(Node(), key);
+        if (!text) return Settings().Text(key);
+        const auto is_in_json = [](const auto& piece) { return piece.place != workflows::Template::Place::Text; };
+        if (std::ranges::none_of(text->pieces, is_in_json)) return std::nullopt;
+        return engine::FillText(*text, ValuesOf(*text), "");
+    }
+
+    agents::RunResult Converse(agents::WebChatConfig config, agents::Messages messages,
                                std::vector<agents::Tool> sub_agents, agents::TraceHook* trace) const {
         const agents::HostServices& services = agents_.hostServices;
         const agents::WorkPlace place = services.places.Of(config, config.agentUid, config.workDir);
