@@ -93,6 +93,23 @@ test("secrets that a run has copied are masked, in any spelling", async () => {
   assert.equal((await reader.post("/v1/execution/list", { keyword: "envs" })).error?.code, "permissionDenied");
 });
 
+test("what a run adds while somebody reads it is masked, too", async () => {
+  const again = { loopHandler: { loopType: "for", maxIteration: 20_000 } };
+  const apps = [node("start", "async-api", guarded, "next"), { ...tell("{{var.env.KEY}}"), ...again }];
+  const { uid } = await owner.post("/v1/workflow/test", workflow(...apps));
+  const ahead = Array.from({ length: 40 }, (_, number) => 100 * number);
+  const shown = new Set();
+  await until(async () => {
+    const { runtime } = (await reader.post("/v1/execution/get", { uid, latest: true })).apps[1];
+    const known = runtime?.output?.length ?? 0;
+    // Some of these passes end between the server's look at the run and the one at its rows.
+    const read = (more) => reader.post("/v1/execution/output", { uid, instId: "next", pass: known + more });
+    for (const { output, error } of await Promise.all(ahead.map(read))) shown.add(output ?? error.code);
+    return known === 20_000;
+  }, "the run doesn't end");
+  assert.deepEqual([...shown].sort(), ["****", "requestError.notExist"]);
+});
+
 test("an approval's texts are for those who write workflows or decide", async () => {
   const question = { title: "Buy {{var.env.KEY}}?", content: "{{var.env.KEY}}", attr: "Any", timeout: 0 };
   const ask = (members) =>

@@ -42,14 +42,16 @@ runs::Snapshot FindRun(runs::Runs& runs, const workflows::NodeTypes& types, cons
     return *std::move(run);
 }
 
-// One that the run's answer has, too: where outputs are masked, it has them all.
+// The output as a member sees it who may only read; null for one that the run's answer leaves out, which needs no mask.
+// One that wasn't there yet when the run was masked isn't read either: nobody has looked whether it holds a secret.
 const json::Value* ShownOutput(const runs::Snapshot& run, const OutputRequest& wanted) {
     const auto& apps = run.document.apps;
     const auto app = std::ranges::find(apps, wanted.instId, &workflows::AppData::instId);
-    if (app == apps.end() || !app->runtime) throw base::Error(kNotExist);
+    if (app == apps.end() || !app->runtime || wanted.pass < 0) throw base::Error(kNotExist);
     const std::int64_t at = wanted.pass - run.earlier[static_cast<std::size_t>(app - apps.begin())];
     const json::Array& outputs = app->runtime->output;
-    return at >= 0 && at < std::ssize(outputs) ? &outputs[static_cast<std::size_t>(at)] : nullptr;
+    if (at >= std::ssize(outputs)) throw base::Error(kNotExist);
+    return at < 0 ? nullptr : &outputs[static_cast<std::size_t>(at)];
 }
 
 }  // namespace
