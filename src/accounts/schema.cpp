@@ -31,7 +31,7 @@ storage::Layout User::Table() {
                         {"logo", 255},
                         {"remark", 1000},
                         {"networks", 255}},
-            .indexed = {"role", "telegram_id"},
+            .indexed = {"role", "telegram_id", "github_number"},
             .indexes = {storage::Unique("user_uniq", {"name"})}};
 }
 

@@ -25,7 +25,8 @@ struct User {
     std::string wxworkId;
     std::string telegramId;
     std::string dingtalkId;
-    std::string githubId;
+    std::string githubId;           // its name at GitHub when the account was made
+    std::int64_t githubNumber = 0;  // which GitHub gives to nobody else, unlike a name; 0: none yet
     std::string lang;
     std::string dept;
     std::string logo;
@@ -38,6 +39,6 @@ struct User {
 };
 BOOST_DESCRIBE_STRUCT(User, (),
                       (id, project, name, nickname, role, tel, email, password, enabled, wxworkId, telegramId,
-                       dingtalkId, githubId, lang, dept, logo, remark, networks, createAt, updateAt))
+                       dingtalkId, githubId, githubNumber, lang, dept, logo, remark, networks, createAt, updateAt))
 
 }  // namespace accounts

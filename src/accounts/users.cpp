@@ -59,9 +59,16 @@ std::int64_t Users::AddOrUpdateUser(const User& user) {
     const state::LockHandle held = data_.FreeName(user.name);
     return databases_.Main().Write([&](storage::Connection& connection) -> std::int64_t {
         const bool known =
-            connection.Update<User>("github_id=?, email=?, remark=?, nickname=?, logo=? where name=?", user.githubId,
-                                    user.email, user.remark, user.nickname, user.logo, user.name) > 0;
+            connection.Update<User>(
+                "github_id=?, email=?, remark=?, nickname=?, logo=? where name=? and github_number=?", user.githubId,
+                user.email, user.remark, user.nickname, user.logo, user.name, user.githubNumber) > 0;
         return known ? 0 : Insert(connection, user);
+    });
+}
+
+void Users::BindToGithub(std::string_view name, std::int64_t number) {
+    databases_.Main().Write([&](storage::Connection& connection) {
+        connection.Update<User>("github_number=? where name=? and github_number=0", number, name);
     });
 }
 
@@ -98,6 +105,11 @@ std::optional<User> Users::GetUser(std::string_view name) {
 std::optional<User> Users::GetUserById(std::int64_t id) {
     return databases_.Main().Read(
         [&](storage::Connection& connection) { return connection.Find<User>("where id=?", id); });
+}
+
+std::optional<User> Users::GetUserByGithubNumber(std::int64_t number) {
+    return databases_.Main().Read(
+        [&](storage::Connection& connection) { return connection.Find<User>("where github_number=?", number); });
 }
 
 bool HasUsers(storage::Database& database) {

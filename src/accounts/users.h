@@ -37,13 +37,17 @@ public:
     // invalid or taken.
     std::int64_t CreateUser(const NewUser& account);
     // For accounts that another service vouches for: makes the account, or refreshes what that service says of it.
-    // Returns the new account's id, 0 for a known one.
+    // Returns the new account's id, 0 for a known one. Throws Error (invalidParams) for a name that belongs to another
+    // account of that service.
     std::int64_t AddOrUpdateUser(const User& user);
+    // From now on the account belongs to the one at GitHub with this number, unless it already belongs to another.
+    void BindToGithub(std::string_view name, std::int64_t number);
     // Makes the built-in administrator with the initial password, unless it exists.
     void InitAdministratorPwd();
 
     std::optional<User> GetUser(std::string_view name);
     std::optional<User> GetUserById(std::int64_t id);
+    std::optional<User> GetUserByGithubNumber(std::int64_t number);
 
     // Enabled accounts whose name or nickname contains the keyword, whatever its case; the others only on request.
     Page<User> GetUserList(std::string_view keyword, std::int64_t limit, std::int64_t offset,

@@ -179,6 +179,8 @@ TEST_P(UsersTest, AccountsOfAnotherServiceAreMadeOnceAndThenRefreshed) {
     EXPECT_EQ(stored.email, "octo@example.com");
     EXPECT_EQ(stored.role, "viewer");
     EXPECT_EQ(accounts_->projects.GetDefaultProject("gh_octo")->uuid, stored.project);
+    octo.githubNumber = 583231;  // somebody else there, who has the name now
+    EXPECT_EQ(FailureOf([&] { Users().AddOrUpdateUser(octo); }), "requestError.invalidParams: Username already exists");
     EXPECT_EQ(Rows<Project>(), 1);
 }
 

@@ -6,6 +6,10 @@ import { person, query } from "./people.mjs";
 
 let github;
 let server;
+// The number of each account at GitHub, by its name there.
+const numbers = {};
+let lastNumber = 1000;
+const numberOf = (login) => (numbers[login] ??= ++lastNumber);
 
 before(async () => {
   github = await startService(({ path, query: given, headers }) => {
@@ -14,7 +18,8 @@ before(async () => {
       return known && given.get("code") !== "bad" ? { access_token: given.get("code") } : { error: "bad_verification" };
     }
     const login = headers.authorization?.replace("token ", "");
-    return login ? { login, email: null, avatar_url: "https://a/1", html_url: "https://b" } : { message: "who?" };
+    const shown = { email: null, avatar_url: "https://a/1", html_url: "https://b" };
+    return login ? { id: numberOf(login), login, ...shown } : { message: "who?" };
   });
   const settings = [
     "GithubClientID = app&1",
@@ -53,6 +58,48 @@ test("a person from GitHub gets an account, once, and is signed in", async () =>
     "gh_ada|ada||ada|1",
   );
   assert.equal(query(server, "select count(*) from project where user='gh_ada'"), "1");
+});
+
+// Somebody else takes over the former name.
+function rename(login, to) {
+  numbers[to] = numbers[login];
+  numbers[login] = ++lastNumber;
+}
+// Which account here opens to somebody with this name at GitHub, or the refusal.
+async function accountOf(login) {
+  const somebody = person(server, { Project: "0" });
+  const back = await comeBack(somebody, login);
+  return back.status === 301 ? userOf(somebody) : errorOf(back).code;
+}
+
+test("an account follows its owner through a renaming, and isn't for whoever takes over the name", async () => {
+  assert.equal(await accountOf("cleo"), "gh_cleo");
+  rename("cleo", "cleopatra");
+  assert.equal(await accountOf("cleo"), "permissionDenied");
+  assert.equal(await accountOf("cleopatra"), "gh_cleo");
+  assert.equal(query(server, "select count(*) from user where name like 'gh_cleo%'"), "1");
+});
+
+test("an account without a number belongs to the first who signs in to it", async () => {
+  await accountOf("dora");
+  query(server, "update user set github_number=0 where name='gh_dora'");
+  assert.equal(await accountOf("dora"), "gh_dora");
+  rename("dora", "dorothea");
+  assert.equal(await accountOf("dora"), "permissionDenied");
+  assert.equal(await accountOf("dorothea"), "gh_dora");
+});
+
+test("the name of a deleted account is free for somebody new", async () => {
+  const admin = person(server, { Project: "0" });
+  await comeBack(admin, "quenrift");
+  query(server, "update user set role='administrator' where name='gh_quenrift'");
+  admin.headers.Project = query(server, "select project from user where name='gh_quenrift'");
+  await accountOf("emil");
+  const id = Number(query(server, "select id from user where name='gh_emil'"));
+  assert.deepEqual(await admin.post("/v1/user/delete", { ids: [id] }), {});
+  rename("emil", "emilio");
+  assert.equal(await accountOf("emil"), "gh_emil");
+  assert.equal(await accountOf("emilio"), "gh_emilio");
 });
 
 test("another tab may open the sign-in page meanwhile", async () => {

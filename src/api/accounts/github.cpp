@@ -29,6 +29,7 @@ struct Token {
 BOOST_DESCRIBE_STRUCT(Token, (), (accessToken))
 
 struct GithubUser {
+    std::int64_t id = 0;
     std::string login;
     std::string email;
     std::string avatarUrl;
@@ -36,7 +37,7 @@ struct GithubUser {
 
     static constexpr json::Keys kJsonKeys = json::Keys::Snake;
 };
-BOOST_DESCRIBE_STRUCT(GithubUser, (), (login, email, avatarUrl, htmlUrl))
+BOOST_DESCRIBE_STRUCT(GithubUser, (), (id, login, email, avatarUrl, htmlUrl))
 
 template <class T>
 T Fetch(http::Client& client, std::string url, const std::string& authorization = {}) {
@@ -53,12 +54,29 @@ bool IsState(std::string_view text) {
     return text.size() == 2 * kStateBytes && text.find_first_not_of("0123456789abcdef") == text.npos;
 }
 
-http::Response Redirect(const std::string& address) {
-    http::Response response{.status = 301};
-    response.headers.Add("Location", address);
-    // Browsers would remember a permanent redirect and skip the server next time.
-    response.headers.Add("Cache-Control", "no-store");
-    return response;
+// It is made at the first time, and then belongs to the number: GitHub gives the name to others after a renaming.
+accounts::User AccountOf(accounts::Users& users, const Caller& caller, const GithubUser& person) {
+    const std::string name = "gh_" + person.login;
+    if (person.id <= 0 || person.login.empty() || !accounts::Users::IsValidName(name))
+        base::ThrowInvalid("fail to get github name");
+    if (auto known = users.GetUserByGithubNumber(person.id)) return *std::move(known);
+
+    if (users.GetUser(name)) {
+        users.BindToGithub(name, person.id);  // made by an administrator, or before numbers were stored
+    } else {
+        users.AddOrUpdateUser({.name = name,
+                               .nickname = person.login,
+                               .email = person.email,
+                               .enabled = true,
+                               .githubId = person.login,
+                               .githubNumber = person.id,
+                               .logo = person.avatarUrl,
+                               .remark = person.htmlUrl});
+        base::log::Warning("GitHub user {} has an account now", person.login);
+    }
+    auto own = users.GetUserByGithubNumber(person.id);
+    if (!own) throw caller.Refusal(base::codes::kPermissionDenied, "notice_github_name_taken");
+    return *std::move(own);
 }
 
 }  // namespace
@@ -114,24 +132,9 @@ void GithubApi::SignIn(const Caller& caller, std::string_view code, const Reply&
     } catch (const base::Error& error) {
         throw base::Error(kInvalidParams, "github oauth error", error.what());
     }
-    const std::string name = "gh_" + person.login;
-    if (person.login.empty() || !accounts::Users::IsValidName(name)) base::ThrowInvalid("fail to get github name");
-
-    auto user = users_.GetUser(name);
-    if (!user) {
-        users_.AddOrUpdateUser({.name = name,
-                                .nickname = person.login,
-                                .email = person.email,
-                                .enabled = true,
-                                .githubId = person.login,
-                                .logo = person.avatarUrl,
-                                .remark = person.htmlUrl});
-        user = users_.GetUser(name);
-        base::log::Warning("GitHub user {} has an account now", person.login);
-    }
-    if (!user) throw base::Error(kInternal);
-    if (!user->enabled) throw base::Error(base::codes::kPermissionDenied);
-    sessions_.SignIn(*user, caller, reply);
+    const accounts::User user = AccountOf(users_, caller, person);
+    if (!user.enabled) throw base::Error(base::codes::kPermissionDenied);
+    sessions_.SignIn(user, caller, reply);
     reply.SendRaw(Redirect(settings_.publicHost));
 }
 

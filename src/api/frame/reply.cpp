@@ -41,6 +41,14 @@ std::string ErrorBody(std::string_view code, std::string_view message, const bas
     return json::Text(json::Object{{"response", json::Object{{"error", error}}}}, json::Escape::Html);
 }
 
+http::Response Redirect(const std::string& address) {
+    http::Response response{.status = 301};
+    response.headers.Add("Location", address);
+    // Browsers would remember a permanent redirect and skip the server next time.
+    response.headers.Add("Cache-Control", "no-store");
+    return response;
+}
+
 Reply::Reply(http::Answer answer, http::Headers headers, std::string route, bool log, bool retried)
     : state_(new State{std::move(answer), std::move(headers), std::move(route), log, retried}) {}
 

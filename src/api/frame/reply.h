@@ -47,6 +47,8 @@ auto WithErrorMessage(const Work& work) {
 std::string SuccessBody(const json::Value& value);
 std::string ErrorBody(std::string_view code, std::string_view message, const base::Reason& reason = {});
 
+http::Response Redirect(const std::string& address);
+
 // Sends the response to one request. A handler whose answer comes later, in pieces or outside the envelope takes a
 // Reply as an argument, returns nothing and keeps a copy for as long as it needs. Only the first answer counts; when
 // the last copy is destroyed without one, the caller gets "internalError".
