@@ -123,6 +123,22 @@ test("a credential's secret reaches only its tool", async () => {
   assert.equal((await owner.post("/v1/credential/get", { id })).parameters.password, "planted-secret");
 });
 
+test("an agent finds out why a run failed without reading the password in a variable", async () => {
+  await owner.post("/v1/env_variable/create", { key: "MAIL_PASSWORD", value: "planted-secret", type: "string" });
+  const code = 'password="{{var.env.MAIL_PASSWORD}}"; echo "no mail server" >&2; exit 1';
+  const apps = [node("start", "start-trigger", {}, "mail"), node("mail", "shell-script", { code })];
+  const { uid } = await owner.post("/v1/workflow/test", { name: "Mail", desc: "", engine: "standard", apps });
+  await until(async () => (await owner.post("/v1/execution/result", { uid })).status === "error");
+  assert.match(JSON.stringify(await owner.post("/v1/execution/get", { uid })), /planted-secret/);
+
+  const { apps: nodes } = await ask("get_execution", { uid });
+  assert.equal(nodes[1].parameters.code, code);
+  assert.match(nodes[1].runtime.error, /no mail server/);
+  const { list } = await ask("list_env_variables", { keyword: "MAIL" });
+  assert.deepEqual([list[0].key, list[0].value], ["MAIL_PASSWORD", "[redacted]"]);
+  assert.doesNotMatch(JSON.stringify([nodes, list]), /planted-secret/);
+});
+
 test("people's agents see and change only their own cards", async () => {
   const own = { [owner.name]: owner, [reader.name]: reader };
   const uids = {};

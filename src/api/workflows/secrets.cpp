@@ -27,19 +27,15 @@ void MaskParameters(json::Object& parameters, const NodeType& type) {
 
 // `holders` are the ids of the nodes with a secret setting. Expressions can read all of a node, not just its output.
 bool ReadsSecret(const json::Value& value, const std::vector<std::string>& holders) {
-    if (const json::Array* list = value.if_array())
-        return std::ranges::any_of(*list, [&](const json::Value& item) { return ReadsSecret(item, holders); });
-    if (const json::Object* object = value.if_object())
-        return std::ranges::any_of(*object, [&](const auto& member) { return ReadsSecret(member.value(), holders); });
-    if (!value.is_string()) return false;
-
-    const workflows::Template text = workflows::ParseTemplate(value.get_string());
-    for (const workflows::Template::Piece& piece : text.pieces)
-        for (const std::string& id : holders)
-            if (piece.isExpression && (piece.text == id || piece.text.starts_with(id + ".")) &&
-                !piece.text.starts_with(id + ".output"))
-                return true;
-    return engine::ReadsEnvironment(text);
+    const auto reads_holder = [&](const workflows::Template::Piece& piece) {
+        return piece.isExpression && std::ranges::any_of(holders, [&](const std::string& id) {
+                   return (piece.text == id || piece.text.starts_with(id + ".")) &&
+                          !piece.text.starts_with(id + ".output");
+               });
+    };
+    return engine::HasText(value, [&](const workflows::Template& text) {
+        return engine::ReadsEnvironment(text) || std::ranges::any_of(text.pieces, reads_holder);
+    });
 }
 
 bool MayHoldSecrets(const runs::Execution& execution, const workflows::WorkflowData& document,

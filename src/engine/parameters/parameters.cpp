@@ -195,6 +195,14 @@ std::string_view ForLog(const Definition::Node& node, std::string_view text) {
 
 bool ReadsEnvironment(const Template& text) { return Reads(text, kEnvironment); }
 
+bool HasText(const json::Value& setting, const std::function<bool(const Template&)>& is_wanted) {
+    const auto has = [&](const json::Value& part) { return HasText(part, is_wanted); };
+    if (const json::Array* list = setting.if_array()) return std::ranges::any_of(*list, has);
+    if (const json::Object* object = setting.if_object())
+        return std::ranges::any_of(*object, [&](const auto& member) { return has(member.value()); });
+    return setting.is_string() && is_wanted(workflows::ParseTemplate(setting.get_string()));
+}
+
 bool ReadsVariables(const Definition::Node& node) {
     return Reads(node.stopValue1, kVariable) || Reads(node.stopValue2, kVariable) ||
            std::ranges::any_of(node.expressions, [](const auto& parameter) { return Reads(parameter, kVariable); });

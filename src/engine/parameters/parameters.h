@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -42,6 +43,9 @@ std::string_view ForLog(const workflows::Definition::Node& node, std::string_vie
 
 // Whether it shows the value of an environment variable, which may be a secret: such a text never goes into the log.
 bool ReadsEnvironment(const workflows::Template& text);
+
+// Whether this is true of one of the texts in a setting as its author wrote it, however deep in lists and objects.
+bool HasText(const json::Value& setting, const std::function<bool(const workflows::Template&)>& is_wanted);
 
 // Whether the node's settings or its stop condition read variables of the workflow.
 bool ReadsVariables(const workflows::Definition::Node& node);

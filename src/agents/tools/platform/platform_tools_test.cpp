@@ -245,6 +245,21 @@ TEST_P(PlatformToolsTest, ModelsReadWorkflowsAndRunsWithoutWhatSaysNothing) {
               R"("runtime":{"parameters":{"more":"x"},"status":"error","error":"no tea"}}]}})");
 }
 
+// Whatever a tool returns goes to the model's provider.
+TEST_P(PlatformToolsTest, ModelsGetNoValuesOfEnvironmentVariables) {
+    peer_.answers = {R"({"response":{"total":2,"list":[{"key":"TOKEN","value":"s3cret"},{"key":"NEW","value":""}]}})"};
+    EXPECT_EQ(Call("list_env_variables", "{}").observation,
+              R"({"response":{"total":2,"list":[{"key":"TOKEN","value":"[redacted]"},{"key":"NEW","value":""}]}})");
+
+    const std::string written = R"("code":"login {{ var.env.TOKEN }}","params":[{"value":"{{var.env.TOKEN}}"}])";
+    peer_.answers = {R"({"response":{"apps":[{"instId":"a","parameters":{)" + written +
+                     R"(,"input":"{{start.output.0}}"},"runtime":{"parameters":{"code":"login s3cret",)"
+                     R"("params":[{"value":"s3cret"}],"input":"tea"},"output":["no tea"]}}]}})"};
+    EXPECT_EQ(Call("get_execution", R"({"uid": 1})").observation,
+              R"({"response":{"apps":[{"instId":"a","parameters":{)" + written +
+                  R"(,"input":"{{start.output.0}}"},"runtime":{"parameters":{"input":"tea"},"output":["no tea"]}}]}})");
+}
+
 TEST_P(PlatformToolsTest, StoredValuesFillInWhatTheCallLeavesOut) {
     peer_.answers = {R"({"response":{"name":"Old","jsonStr":"{}"}})"};
     EXPECT_EQ(Does("update_form", R"({"uid": "7", "name": "New"})"),

@@ -5,6 +5,7 @@
 #include <span>
 
 #include "agents/tools/platform/platform_call.h"
+#include "engine/parameters/parameters.h"
 
 namespace agents {
 namespace {
@@ -72,7 +73,12 @@ void ShortenNode(json::Object& node) {
     DropEmpty(node);
 }
 
-// What the node did, without what it was told to do.
+bool ReadsEnvironment(const json::Value& setting) {
+    return engine::HasText(setting, [](const auto& text) { return engine::ReadsEnvironment(text); });
+}
+
+// What the node did, without what it was told to do. Of a setting that reads an environment variable only what its
+// author wrote is shown: the value may be a secret.
 void ShortenStep(json::Object& node) {
     json::Object* const step = ObjectIn(node, "runtime");
     if (!step) return;
@@ -81,7 +87,7 @@ void ShortenStep(json::Object& node) {
     if (const json::Object* given = ObjectIn(node, "parameters"); used && given)
         for (const auto& [key, value] : *given)
             if (const json::Value* same = used->if_contains(key))
-                if (*same == value || (IsEmpty(*same) && IsEmpty(value))) Drop(*used, {key});
+                if (*same == value || (IsEmpty(*same) && IsEmpty(value)) || ReadsEnvironment(value)) Drop(*used, {key});
     if (std::string error = TextIn(*step, "error"); !error.empty()) {
         const json::Object* const reason = ObjectIn(*step, "reason");
         const std::string detail = reason ? TextIn(*reason, "detail") : "";
