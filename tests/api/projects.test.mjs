@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
 import { startServer } from "../support/server.mjs";
-import { administrator, colleague } from "./people.mjs";
+import { administrator, colleague, person } from "./people.mjs";
 
 let server;
 let olga;
@@ -18,6 +18,11 @@ async function invite(somebody, uuid) {
   const { url } = await somebody.post("/v1/project/createInviteUrl", { uuid });
   assert.match(url, /\/v1\/project\/invite_url\/[^/]+\/[^/]+\/[0-9a-f]{32}$/);
   return new URL(url).pathname;
+}
+// The three parts of a link, as the editor's page reads them.
+function partsOf(link) {
+  const [user, project, token] = link.split("/").slice(-3).map(decodeURIComponent);
+  return { user, project, token };
 }
 const projectsOf = async (somebody) => (await somebody.post("/v1/project/list")).list;
 const rowOf = async (somebody, uuid) => (await projectsOf(somebody)).find((project) => project.uuid === uuid);
@@ -50,10 +55,26 @@ test("a link lets a colleague in once, as a reader, until the owner shows them o
   assert.deepEqual(await rita.get(await invite(olga, uuid)), joined);
 });
 
+test("whoever only follows a link joins nothing, but is asked by the editor", async () => {
+  const link = await invite(rita, rita.project);
+  const page = server.url + link.replace("/v1/project/invite_url", "/#/invite");
+  for (const cookie of [olga.cookie, ""]) {
+    const { status, headers } = await Object.assign(person(server), { cookie }).send("GET", link);
+    assert.deepEqual([status, headers.location, headers["cache-control"]], [301, page, "no-store"]);
+  }
+  const names = { user: rita.name, name: "Personal Project", isUnnamed: true };
+  assert.deepEqual(await olga.post("/v1/project/invitation", partsOf(link)), names);
+  assert.equal(await rowOf(olga, rita.project), undefined);
+});
+
 test("a link works for its own project and owner only, and not for ever", async () => {
   const link = await invite(rita, rita.project);
   const [, , , , user, , token] = link.split("/");
-  const messageOf = async (path) => (await olga.get(path)).error?.message;
+  const messageOf = async (path) => {
+    const { error } = await olga.post("/v1/project/invitation", partsOf(path));
+    assert.deepEqual((await olga.get(path)).error, error);
+    return error?.message;
+  };
   assert.equal(decodeURIComponent(user), rita.name);
   assert.equal(await messageOf(`/v1/project/invite_url/${user}/${olga.project}/${token}`), "Invalid link");
   assert.equal(await messageOf(`/v1/project/invite_url/olga/${rita.project}/${token}`), "requestError.notExist");

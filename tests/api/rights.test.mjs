@@ -38,7 +38,8 @@ GET:/v1/auth/github/callback                         invalid  invalid  invalid  
 /v1/project/createInviteUrl                          missing  ok       invalid  denied   denied   sign-in  {"uuid":"$P"}
 /v1/project/modify_name                              missing  ok       missing  denied   denied   sign-in  {"uuid":"$P","name":"Home"}
 /v1/project/delete_member                            missing  ok       missing  denied   denied   sign-in  {"uuid":"$P","member":"x"}
-GET:/v1/project/invite_url/a/b/c                     invalid  invalid  invalid  denied   denied   sign-in
+/v1/project/invitation                               invalid  invalid  invalid  denied   denied   sign-in  {"token":"x"}
+GET:/v1/project/invite_url/a/b/c                     invalid  invalid  invalid  301      denied   sign-in
 /v1/workflow/create                                  ok       ok       denied   ok       denied   sign-in  $D
 /v1/workflow/modify                                  failed   ok       denied   ok       denied   sign-in  $D
 /v1/workflow/test                                    ok       ok       denied   ok       denied   sign-in  $D

@@ -80,7 +80,7 @@ test("what was refused before the sign-in ends no session, and a project joined 
 
   const { list } = await api.post("/v1/project/list");
   const { url } = await api.post("/v1/project/createInviteUrl", { uuid: list[0].uuid });
-  await rosa.evaluate((path) => fetch(path), `v1/project/invite_url/${url.split("/").slice(-3).join("/")}`);
+  await rosa.evaluate((path) => fetch(path, { headers: { Project: "0" } }), new URL(url).pathname);
   await rosa.goto(`/#/workflow/${id}`);
   await expectVisible(rosa.getByText("You can look, not change"));
 });

@@ -3,6 +3,7 @@ import { once } from "node:events";
 import { createServer } from "node:http";
 import { test } from "node:test";
 import { administrator, colleague, password } from "../api/people.mjs";
+import { node } from "../api/trials.mjs";
 import { withEditor } from "./browser.mjs";
 
 let server;
@@ -18,7 +19,7 @@ async function serve(t, html) {
   return `http://${new URL(server.url).hostname}:${foreign.address().port}/`;
 }
 
-test("a page on another port can't act as the signed-in user, but its link to an invitation works", async (t) => {
+test("a page on another port can't act as the signed-in user, and its link to an invitation only asks", async (t) => {
   const admin = await administrator(server);
   const ann = await colleague(server, admin, "ann");
   const { url: invitation } = await ann.post("/v1/project/createInviteUrl", { uuid: ann.project });
@@ -39,7 +40,10 @@ test("a page on another port can't act as the signed-in user, but its link to an
   assert.equal(await ask(), "loginVerificationError");
   assert.equal(await hasJoined(), false, "by an image");
   await page.getByRole("link", { name: "Join" }).click();
-  await page.waitForURL(invitation);
+  await page.getByRole("heading", { name: "ann invites you to Personal project of ann" }).waitFor();
+  assert.equal(await hasJoined(), false, "by a link");
+  await page.getByRole("button", { name: "Join" }).click();
+  await page.getByRole("heading", { name: "Welcome to Personal project of ann" }).waitFor();
   assert.equal(await hasJoined(), true);
 });
 
@@ -72,4 +76,43 @@ test("a page on another port can't frame the editor", async (t) => {
   await refused;
   const editor = page.frames()[1];
   assert.equal(await editor.getByRole("main").count(), 0);
+});
+
+test("a stranger's markup in the editor runs no script and asks no other server", async (t) => {
+  const admin = await administrator(server);
+  const call = { method: "GET", module: "web", function: "script", login_verification: "None" };
+  const { triggerUrl } = await admin.post("/v1/workflow/create", {
+    name: "Script",
+    desc: "",
+    engine: "fast",
+    enabled: true,
+    apps: [
+      node("call", "sync-api", call, "answer"),
+      node("answer", "workflow-output", { workflow_output: "parent.taken.push('by an answer of this server')" }),
+    ],
+  });
+  const path = new URL(triggerUrl).pathname;
+  assert.match((await admin.send("GET", path)).body, /^parent/);
+
+  const address = await serve(t, "");
+  const page = await (await browser.administrator()).context().newPage(); // the refusals are no fault of the editor
+  const answers = [];
+  page.on("response", (answer) => answers.push(answer.url()));
+  await page.goto("/");
+  const taken = await page.evaluate(
+    async (markup) => {
+      window.taken = [];
+      const box = document.body.appendChild(document.createElement("div"));
+      box.innerHTML = markup;
+      const seen = ([name, element]) => new Promise((resolve) => element.addEventListener(name, resolve));
+      await Promise.all(
+        Object.entries({ error: box.querySelector("img"), load: box.querySelector("iframe") }).map(seen),
+      );
+      return window.taken;
+    },
+    `<img src="${address}" onerror="taken.push('by a handler')">
+     <iframe srcdoc="<script>parent.taken.push('by a script')</script><script src='${path}'></script>"></iframe>`,
+  );
+  assert.deepEqual(taken, []);
+  assert.ok(!answers.includes(address));
 });

@@ -27,6 +27,8 @@ test("a colleague follows an invitation, works in the project, and is removed ag
 
   const ida = await browser.person();
   await signIn(ida, "ida", password, link);
+  await expectVisible(ida.getByRole("heading", { name: "quenrift invites you to Moon landing" }));
+  await ida.getByRole("button", { name: "Join" }).click();
   await expectVisible(ida.getByRole("heading", { name: "Welcome to Moon landing" }));
   await ida.getByRole("button", { name: "Start" }).click();
   await expectVisible(ida.getByRole("button", { name: "Moon landing", pressed: true }));

@@ -127,7 +127,8 @@ test("a member who may only read sees everything, and changes nothing", async ()
   const visitor = await browser.person();
   const [name, value] = reader.cookie.split("=");
   await visitor.context().addCookies([{ name, value, url: server.url }]);
-  await visitor.goto(`/#/invite/${url.split("/").slice(-3).join("/")}`);
+  await visitor.goto(url);
+  await visitor.getByRole("button", { name: "Join" }).click();
   await expectVisible(visitor.getByRole("heading", { name: /Welcome/ }));
   await visitor.goto("/#/tool_market");
   await visitor.getByRole("button", { name: "Weekly report", exact: true }).click();

@@ -157,7 +157,8 @@ test("a member who may only look finds nothing to change", async () => {
     return { link: (await post("project/createInviteUrl", { uuid: list[0].uuid })).url, uid };
   });
   const rita = await browser.person();
-  await signIn(rita, "rita", password, `/#/invite/${link.split("/").slice(-3).join("/")}`);
+  await signIn(rita, "rita", password, link);
+  await rita.getByRole("button", { name: "Join" }).click();
   await expectVisible(rita.getByRole("heading", { name: /Welcome/ }));
   await rita.goto(address);
   await expectVisible(rita.getByText("You can look, not change"));

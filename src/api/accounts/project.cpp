@@ -44,6 +44,14 @@ struct Invitation {
 };
 BOOST_DESCRIBE_STRUCT(Invitation, (), (user, project, token))
 
+// Who invites, and to what.
+struct InvitationNames {
+    std::string user;
+    std::string name;
+    bool isUnnamed = false;
+};
+BOOST_DESCRIBE_STRUCT(InvitationNames, (), (user, name, isUnnamed))
+
 struct ListedProject : accounts::DisplayProject {
     bool mayWrite = false;   // for the caller
     bool isUnnamed = false;  // a personal one whose name is still that of all others
@@ -54,6 +62,10 @@ std::string InvitationKey(const std::string& token) { return "invite_url#" + tok
 // Its value is the time at which somebody was last removed: links from before it count no more.
 std::string RemovalKey(const std::string& project) { return "member_removed#" + project; }
 std::int64_t Milliseconds() { return base::Now().time_since_epoch().count(); }
+
+bool IsUnnamed(const accounts::Project& project) {
+    return project.isDefault && project.name == accounts::kPersonalProject;
+}
 
 std::string NameOf(const ProjectName& request, const Caller& caller) {
     const std::string_view name = base::Trim(request.name);
@@ -71,8 +83,7 @@ void ProjectApi::Register(Routes& routes) {
             member.projectOwner = project.user;
             const auto membership = projects_.GetProjectMemberRow(project.uuid, caller.user);
             member.projectPermission = membership ? membership->permission : "";
-            list.push_back({projects_.Display(project), member.MayWrite(),
-                            project.isDefault && project.name == accounts::kPersonalProject});
+            list.push_back({projects_.Display(project), member.MayWrite(), IsUnnamed(project)});
         }
         return List(static_cast<std::int64_t>(list.size()), list);
     });
@@ -115,18 +126,29 @@ void ProjectApi::Register(Routes& routes) {
                                                       project.uuid + "/" + token)}});
     });
 
-    // Whoever opens the link before it expires joins as a reader.
-    routes.Get("/project/invite_url/:user/:project/:token", {Right::SignedIn, {.getActs = true}},
-               [this](const Caller& caller, const Invitation& link) {
-                   const auto invited = cache_.GetCacheValueString(InvitationKey(link.token));
-                   if (!invited) throw caller.Refusal(kInvalidParams, "notice_link_expired");
-                   const std::string project = invited->substr(0, invited->find(' '));
-                   if (project != link.project) throw caller.Refusal(kInvalidParams, "notice_invalid_link");
-                   if (!projects_.GetProjectByUuidAndUser(project, link.user)) throw base::Error(kNotExist);
-                   const std::string removal = cache_.GetCacheValueString(RemovalKey(project)).value_or("0");
-                   if (std::stoll(invited->substr(project.size())) <= std::stoll(removal))
-                       throw caller.Refusal(kInvalidParams, "notice_link_expired");
-                   projects_.AddProjectMember(project, caller.user, accounts::permissions::kRead);
+    const auto find_invited = [this](const Caller& caller, const Invitation& link) {
+        const auto invited = cache_.GetCacheValueString(InvitationKey(link.token));
+        if (!invited) throw caller.Refusal(kInvalidParams, "notice_link_expired");
+        const std::string uuid = invited->substr(0, invited->find(' '));
+        if (uuid != link.project) throw caller.Refusal(kInvalidParams, "notice_invalid_link");
+        auto project = projects_.GetProjectByUuidAndUser(uuid, link.user);
+        if (!project) throw base::Error(kNotExist);
+        const std::string removal = cache_.GetCacheValueString(RemovalKey(uuid)).value_or("0");
+        if (std::stoll(invited->substr(uuid.size())) <= std::stoll(removal))
+            throw caller.Refusal(kInvalidParams, "notice_link_expired");
+        return *std::move(project);
+    };
+
+    routes.Post("/project/invitation", [find_invited](const Caller& caller, const Invitation& link) {
+        const accounts::Project project = find_invited(caller, link);
+        return Ok(InvitationNames{project.user, project.name, IsUnnamed(project)});
+    });
+
+    // Whoever accepts before the link expires joins as a reader. Whoever only follows it is asked first, by the editor.
+    routes.Get("/project/invite_url/:user/:project/:token", {Right::SignedIn, {.getActs = true, .linkTo = "/#/invite"}},
+               [this, find_invited](const Caller& caller, const Invitation& link) {
+                   const accounts::Project project = find_invited(caller, link);
+                   projects_.AddProjectMember(project.uuid, caller.user, accounts::permissions::kRead);
                    return Ok(json::Object{{"msg", caller.Text("notice_join_project_success")}});
                });
 }

@@ -51,6 +51,13 @@ std::string Joined(const std::vector<std::string_view>& values) {
     return list;
 }
 
+// Where a link to this route leads.
+std::string PageOf(const Call& call) {
+    std::string page(call.route.flags.linkTo);
+    for (const std::string& value : call.values) page.append("/").append(http::EncodePercent(value));
+    return page;
+}
+
 }  // namespace
 
 void Frame::Serve(Routes::Match match, http::Request request, http::Answer answer, http::Headers headers,
@@ -59,6 +66,8 @@ void Frame::Serve(Routes::Match match, http::Request request, http::Answer answe
     Call call{match.route, std::move(match.values), std::move(request),
               Reply(std::move(answer), std::move(headers), match.route.path, log, match.route.flags.retried), Caller()};
     try {
+        if (!call.route.flags.linkTo.empty() && call.request.headers.Get("Project").empty())
+            return call.reply.SendRaw(Redirect(config::PublicLink(services_.settings, PageOf(call))));
         Prepare(call, member);
         CheckRight(call);
         call.route.handler(call);

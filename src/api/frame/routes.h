@@ -51,6 +51,9 @@ struct RouteFlags {
     bool largeBody = false;      // without it, a public route takes only http::kSmallBodyLimit
     bool forPages = false;       // pages of every origin may call it, as other programs do
     bool getActs = false;        // its GET changes something
+    // Such as "/#/invite": a GET without the header "Project", which neither a link nor an image can send, only leads
+    // to this page of the editor, with the parameters of the path.
+    std::string_view linkTo = {};
 };
 
 struct Call;

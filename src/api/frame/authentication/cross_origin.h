@@ -18,7 +18,7 @@ bool IsPreflight(const http::Request& request);
 
 // Whether a page of another origin made the browser send the request. It must not sign anybody in, and its cookie is
 // ignored: SameSite keeps the cookie from other sites, but not from another port or a sibling subdomain. Following a
-// link is not foreign, since invitations arrive that way; so no other GET route may change anything.
+// link is not foreign, since people send each other links to files; so no link may change anything.
 bool IsFromForeignPage(const http::Request& request, std::string_view public_address);
 
 // Whether the caller has reached the server by HTTPS, be it through a proxy that ended it. Behind such a proxy people

@@ -42,6 +42,10 @@ export async function createInvitation(uuid: string): Promise<Invitation> {
   return { user, project: invited, token };
 }
 
+// Who invites, and to what. Refused when the invitation doesn't count any more.
+export const readInvitation = (invitation: Invitation) =>
+  read<Pick<Project, "user" | "name" | "isUnnamed">>("project/invitation", { body: invitation, project });
+
 export const acceptInvitation = (invitation: Invitation) => {
   const path = [invitation.user, invitation.project, invitation.token].map(encodeURIComponent).join("/");
   return call(`project/invite_url/${path}`, { method: "GET", project });
