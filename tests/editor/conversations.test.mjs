@@ -5,7 +5,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { addKey, messagesOf, say, startChats } from "../agents/chats.mjs";
 import { colleague, password } from "../api/people.mjs";
 import { until } from "../api/trials.mjs";
-import { expectGone, expectVisible, openBrowser, pick, signIn } from "./browser.mjs";
+import { expectGone, expectVisible, openBrowser, pick, rowAction, signIn } from "./browser.mjs";
 
 let chats, browser, page;
 before(async () => {
@@ -165,27 +165,76 @@ test("each window keeps what is written in it, and a new one finds what a closed
   await fourth.close();
 });
 
+async function signOut(name, window) {
+  await window.goto("/#/env_list");
+  await button(`Account of ${name}`, window).click();
+  await pick(window.getByRole("menuitem", { name: "Sign out" }));
+}
+
 test("nothing is sent in the name of somebody who has signed in in another window", async () => {
   await colleague(chats.server, chats.owner, "ida");
   const first = await browser.person();
   await signIn(first, "quenrift", chats.server.password, "/#/agent");
   await field(first).fill("My secret plan");
+  await chats.owner.post("/v1/env_variable/create", { key: "TEA", type: "string", value: "green" });
+  const asking = await first.context().newPage();
+  await asking.goto("/#/env_list");
+  await rowAction(asking, "TEA", "Delete");
+  await expectVisible(asking.getByRole("dialog"));
+  await first.context().clearCookies();
   const second = await first.context().newPage();
-  const signOut = async (name) => {
-    await second.goto("/#/env_list");
-    await button(`Account of ${name}`, second).click();
-    await pick(second.getByRole("menuitem", { name: "Sign out" }));
-    await expectVisible(second.getByLabel("User name"));
-  };
-  await signOut("quenrift");
-  await expectVisible(first.getByLabel("User name"));
   await signIn(second, "ida", password);
   await expectVisible(first.getByText("ida has signed in, in another window."));
+  await expectVisible(asking.getByLabel("User name"));
+  await expectGone(asking.getByRole("dialog"));
 
-  await signOut("ida");
+  await signOut("ida", second);
   await signIn(second, "quenrift", chats.server.password);
   await expectVisible(field(first));
   assert.equal(await field(first).inputValue(), "My secret plan");
+  await first.context().close();
+});
+
+test("signing out asks about what isn't saved or sent in any window, and leaves nothing of it", async () => {
+  const namesake = await colleague(chats.server, chats.owner, "quenrift.ida");
+  await addKey(namesake, chats.models);
+  const first = await browser.person();
+  await signIn(first, namesake.name, password, "/#/agent");
+  await field(first).fill("Of the namesake");
+  await first.context().clearCookies();
+  await first.reload();
+  await signIn(first, "quenrift", chats.server.password, "/#/agent");
+  await field(first).fill("My secret plan");
+  const drawing = await first.context().newPage();
+  await drawing.goto("/#/workflow/new");
+  await drawing.getByLabel("Name", { exact: true }).fill("My secret token");
+  const second = await first.context().newPage();
+  const kept = (window) => window.evaluate(() => [localStorage, sessionStorage].map((place) => Object.entries(place)));
+  await until(async () => /secret token/.test(await kept(drawing)), "the workflow is kept");
+
+  await signOut("quenrift", second);
+  await button("Cancel", second).click();
+  await expectGone(second.getByRole("dialog"));
+  assert.match(String(await kept(second)), /secret plan/);
+  await signOut("quenrift", second);
+  await second.getByRole("dialog").getByRole("button", { name: "Sign out" }).click();
+  for (const window of [first, drawing, second]) {
+    await expectVisible(window.getByLabel("User name"));
+    const [stored, ofWindow] = await kept(window);
+    const rest = stored.filter(([, value]) => value).map(([name, value]) => [name.replace(/\d{9,}$/, ""), value]);
+    assert.deepEqual(rest.sort(), [
+      [`quenrift.message.quenrift.ida.${namesake.project}.`, "Of the namesake"],
+      ["quenrift.project.quenrift.ida", namesake.project],
+    ]);
+    assert.deepEqual(
+      ofWindow.filter(([name]) => !name.includes(".quenrift.ida.")),
+      [],
+    );
+  }
+
+  await signIn(second, "quenrift", chats.server.password);
+  await expectVisible(field(first));
+  assert.equal(await field(first).inputValue(), "");
   await first.context().close();
 });
 

@@ -19,11 +19,16 @@ test("a wrong password is refused in words, the right one leads to the page that
   await expectVisible(page.getByRole("heading", { name: "Projects", level: 1 }));
 });
 
-test("after signing out, the session is worth nothing", async () => {
+test("signing out asks about an unsaved page, and then the session is worth nothing", async () => {
   const page = await browser.person();
-  await signIn(page, "quenrift", server.password);
+  await signIn(page, "quenrift", server.password, "/#/custom_app_list/edit");
+  await page.getByLabel("Name", { exact: true }).first().fill("Unsaved");
   await page.getByRole("button", { name: "Account of quenrift" }).click();
   await pick(page.getByRole("menuitem", { name: "Sign out" }));
+  await page
+    .getByRole("dialog", { name: "Sign out without saving?" })
+    .getByRole("button", { name: "Sign out" })
+    .click();
   await expectVisible(page.getByRole("heading", { name: "Sign in" }));
 
   await page.goto("/#/setting");

@@ -2,6 +2,7 @@ import { ElMessage } from "element-plus";
 import { watchEffect } from "vue";
 import { createRouter, createWebHashHistory, type RouteMeta, type RouteRecordRaw } from "vue-router";
 import { isRefusal } from "./api/call";
+import { dismissQuestion } from "./forms/confirm";
 import Home from "./pages/Home.vue";
 import SignIn from "./pages/SignIn.vue";
 import Unknown from "./pages/Unknown.vue";
@@ -9,7 +10,7 @@ import { forgetSession, loadSession, session, signedIn } from "./session/session
 import Shell from "./shell/Shell.vue";
 import { t } from "./state/language";
 import { forget, onChangeElsewhere, recall } from "./state/stored";
-import { findOpenWindows } from "./state/unsaved";
+import { findOpenWindows, releaseUnsaved } from "./state/unsaved";
 
 declare module "vue-router" {
   interface RouteMeta {
@@ -160,6 +161,12 @@ router.beforeEach(async (to) => {
 });
 
 router.beforeResolve(findOpenWindows);
+
+router.afterEach((to, from, failure) => {
+  if (failure || to.path === from.path) return;
+  dismissQuestion();
+  if (to.meta.open) releaseUnsaved();
+});
 
 watchEffect(() => {
   const { title } = router.currentRoute.value.meta;

@@ -4,6 +4,7 @@ import { ApiError, isRefusal } from "../api/call";
 import { explain } from "../api/explain";
 import { attempt } from "../forms/attempt";
 import { session } from "../session/session";
+import { onSignOut } from "../state/people";
 import { closeEntries, continueWith, entriesOf, saidBy, type Entry } from "./conversation";
 import { giveBack, keepWriting, recallWriting, type Change, type Writing } from "./drafts";
 
@@ -59,6 +60,10 @@ export function newChat(agentUid: string): Chat {
   if (!chat.isRunning) chat.agentUid = agentUid;
   return chat;
 }
+
+onSignOut((person) => {
+  for (const kept of [chats, unsent]) for (const [key, { user }] of kept) if (user === person) kept.delete(key);
+});
 
 const pollingPause = 1000;
 
@@ -220,6 +225,7 @@ export async function say(open: Chat, message: string, images: string[], fromId:
   let hasEnded = false;
   let isRefused = false;
   let isStored = false;
+  let problem = "";
   try {
     const saying = { sessionId: open.uid, message, images, agentUid: open.agentUid, fromId, lastId: before };
     await chat(
@@ -240,12 +246,13 @@ export async function say(open: Chat, message: string, images: string[], fromId:
       new AbortController().signal,
     );
   } catch (error) {
-    open.problem = explain(error);
+    problem = explain(error);
     isRefused = !isRefusal(error, "unreachable");
+    // Else it isn't known yet whether the message has arrived.
+    if (isRefused) open.problem = problem;
   }
   open.isQueued = false;
   open.pause = 0;
-  const { problem } = open;
   // The connection broke off, but the agent works on. Or it was a command, of which no event tells the row.
   if (!isRefused && !(hasEnded && isStored) && open.uid) await load(open);
   else open.isRunning = open.isStopping = false;

@@ -1,4 +1,4 @@
-import { ElMessageBox } from "element-plus";
+import { ElMessageBox, type ElMessageBoxOptions } from "element-plus";
 import { h, ref } from "vue";
 import { t } from "../state/language";
 import { attempt } from "./attempt";
@@ -23,26 +23,44 @@ function messageOf({ text, warnings = [] }: Question) {
   return h("div", { class: "warnings" }, [text && h("p", text), h("ul", items)]);
 }
 
+let dismiss = () => {};
+// Answers an open question with "Cancel", because its page has gone.
+export const dismissQuestion = () => dismiss();
+
+const ask = (message: ElMessageBoxOptions["message"], title: string, options: ElMessageBoxOptions): Promise<boolean> =>
+  new Promise((resolve) => {
+    dismiss = () => {
+      ElMessageBox.close(); // which alone answers nothing
+      resolve(false);
+    };
+    const asking = ElMessageBox.confirm(message, title, {
+      confirmButtonType: "danger",
+      // The browser's own "back" changes the address before anybody is asked.
+      closeOnHashChange: false,
+      // Else the Enter that opened the question could answer it as well.
+      autofocus: false,
+      ...options,
+    });
+    asking.then(
+      () => resolve(true),
+      () => resolve(false),
+    );
+  });
+
 // A form that asks before it saves is busy, but has saved nothing yet.
 export const isAsking = ref(false);
 
 // Asks for confirmation of a destructive or risky action.
 export async function asked(question: Question): Promise<boolean> {
   isAsking.value = true;
-  try {
-    await ElMessageBox.confirm(messageOf(question), question.title, {
-      confirmButtonText: question.action,
-      confirmButtonType: question.harmless ? "primary" : "danger",
-      cancelButtonText: t("form.cancel"),
-      // Else the Enter that opened the question could answer it as well.
-      autofocus: false,
-    });
-    return true;
-  } catch {
-    return false;
-  } finally {
-    isAsking.value = false;
-  }
+  const options = { confirmButtonText: question.action, cancelButtonText: t("form.cancel") };
+  const isAgreed = await ask(
+    messageOf(question),
+    question.title,
+    question.harmless ? { ...options, confirmButtonType: "primary" } : options,
+  );
+  isAsking.value = false;
+  return isAgreed;
 }
 
 // The same, and then does it. True when it was done.
@@ -55,18 +73,8 @@ let leaving: Promise<boolean> | undefined;
 // Asks before unsaved work is given up.
 export const mayLeave = (): Promise<boolean> => (leaving ??= askToLeave().finally(() => (leaving = undefined)));
 
-async function askToLeave(): Promise<boolean> {
-  try {
-    await ElMessageBox.confirm(t("workflows.leave_text"), t("workflows.leave_title"), {
-      confirmButtonText: t("workflows.leave"),
-      confirmButtonType: "danger",
-      cancelButtonText: t("workflows.stay"),
-      // The browser's own "back" changes the address before it is asked.
-      closeOnHashChange: false,
-      autofocus: false,
-    });
-    return true;
-  } catch {
-    return false;
-  }
-}
+const askToLeave = () =>
+  ask(t("workflows.leave_text"), t("workflows.leave_title"), {
+    confirmButtonText: t("workflows.leave"),
+    cancelButtonText: t("workflows.stay"),
+  });

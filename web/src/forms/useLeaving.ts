@@ -1,14 +1,19 @@
 import { onScopeDispose, type Ref } from "vue";
 import { onBeforeRouteLeave, onBeforeRouteUpdate, type RouteLocationNormalized } from "vue-router";
+import { isReloading } from "../state/parts";
 import { mayLeave } from "./confirm";
 
 // Where somebody has agreed to go. Unsaved work may lie above other unsaved work: one question counts for both.
 let agreed: RouteLocationNormalized | undefined;
 
+const open = new Set<Ref<boolean>>();
+// Whether anything on this window's page is unsaved.
+export const isPageChanged = () => [...open].some(({ value }) => value);
+
 // Asks before unsaved work is left behind. "drop" then forgets the copy of it in this browser.
 export function useLeaving(
   changed: Ref<boolean>,
-  drop: () => void = () => {},
+  drop?: () => void,
   stays: (to: RouteLocationNormalized) => boolean = () => false,
 ) {
   async function ask(to: RouteLocationNormalized) {
@@ -16,15 +21,19 @@ export function useLeaving(
     if (!changed.value || to.meta.open || stays(to)) return true;
     if (to !== agreed && !(await mayLeave())) return false;
     agreed = to;
-    drop();
+    drop?.();
     return true;
   }
   onBeforeRouteLeave(ask);
   onBeforeRouteUpdate(ask);
 
   const warn = (event: BeforeUnloadEvent) => {
-    if (changed.value) event.preventDefault();
+    if (changed.value && !(drop && isReloading)) event.preventDefault();
   };
   addEventListener("beforeunload", warn);
-  onScopeDispose(() => removeEventListener("beforeunload", warn));
+  open.add(changed);
+  onScopeDispose(() => {
+    removeEventListener("beforeunload", warn);
+    open.delete(changed);
+  });
 }

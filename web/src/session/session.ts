@@ -4,6 +4,7 @@ import { listProjects, type Project } from "../api/accounts/projects";
 import { administrator, fetchMyMenus, type Menu } from "../api/accounts/roles";
 import { isRefusal, personalProject } from "../api/call";
 import { t } from "../state/language";
+import { forgetPerson, recallProject, rememberProject } from "../state/people";
 import { recall, remember } from "../state/stored";
 
 interface Session {
@@ -38,7 +39,7 @@ export async function loadSession() {
   session.menus = menus;
   session.me = me;
   remember(signedIn, me.user);
-  chooseProject(recall(`project.${me.user}`) ?? session.project);
+  chooseProject(recallProject(me.user) ?? session.project);
 }
 
 export async function loadMenus() {
@@ -55,7 +56,7 @@ export function chooseProject(uuid: string) {
   const known = session.projects.find((project) => project.uuid === uuid);
   const personal = session.projects.find((project) => project.isDefault && project.user === session.me?.user);
   session.project = (known ?? personal)?.uuid ?? personalProject;
-  if (session.me) remember(`project.${session.me.user}`, session.project);
+  if (session.me) rememberProject(session.me.user, session.project);
 }
 
 // A link may lead into another project than the one that is open: that one is opened then. It may be one that the person
@@ -83,14 +84,21 @@ export async function findInProjects<Found>(look: (project: string) => Promise<F
   throw refusal;
 }
 
-export function projectName({ isUnnamed, name, user }: Project): string {
+export function projectName({ isUnnamed, name, user }: Pick<Project, "isUnnamed" | "name" | "user">): string {
   if (!isUnnamed) return name;
   return user === session.me?.user ? t("projects.personal") : t("projects.personal_of", { user });
 }
 
 export async function leaveSession() {
-  await signOut();
-  remember(signedIn, "");
+  const { user } = session.me!;
+  try {
+    await signOut();
+  } catch (error) {
+    // The session has expired, or another window has signed somebody else in.
+    if (!isRefusal(error, "loginVerificationError")) throw error;
+  }
+  forgetPerson(user);
+  if (recall(signedIn) === user) remember(signedIn, "");
   forgetSession();
 }
 

@@ -1,6 +1,6 @@
 // Local storage, or that of this window alone. In a browser that forbids it, values are just not kept.
 const prefix = "quenrift.";
-type Place = "localStorage" | "sessionStorage";
+export type Place = "localStorage" | "sessionStorage";
 
 export function recall(name: string, place: Place = "localStorage"): string | null {
   try {
@@ -26,9 +26,9 @@ export function forget(name: string, place: Place = "localStorage") {
   }
 }
 
-export function storedNames(): string[] {
+export function storedNames(place: Place = "localStorage"): string[] {
   try {
-    return Object.keys(localStorage).flatMap((key) => (key.startsWith(prefix) ? key.slice(prefix.length) : []));
+    return Object.keys(window[place]).flatMap((key) => (key.startsWith(prefix) ? key.slice(prefix.length) : []));
   } catch {
     return [];
   }

@@ -1,3 +1,4 @@
+import { isGone, isOf, onSignOut } from "./people";
 import { forget, onChangeElsewhere, recall, remember, storedNames } from "./stored";
 
 // What a person has written and not yet saved or sent. Under one name, each window has an entry of its own: nothing that is
@@ -22,11 +23,26 @@ function lock({ key }: Entry) {
   locks.request(key, () => released).catch(() => {});
 }
 
-function remove({ key }: Entry) {
-  forget(key);
+function release({ key }: Entry) {
   releases.get(key)?.();
   releases.delete(key);
 }
+
+function remove(entry: Entry) {
+  forget(entry.key);
+  release(entry);
+}
+
+// Leaves all that this window has kept to others, since its writer isn't signed in here any more.
+export const releaseUnsaved = () => entries.forEach(release);
+
+onSignOut((person) => {
+  for (const [name, entry] of entries) {
+    if (!isOf(person, name)) continue;
+    entries.delete(name);
+    release(entry);
+  }
+});
 
 // To be called before a page opens that may recall something.
 export async function findOpenWindows() {
@@ -44,6 +60,7 @@ function own(name: string, entry: Entry) {
 }
 
 function store(name: string, entry: Entry) {
+  if (isGone(name)) return;
   own(name, entry);
   remember(entry.key, entry.work);
 }
