@@ -103,7 +103,8 @@ storage::Layout CustomApp::Table() {
                         {"project", 128},
                         {"user", 128},
                         {"lang", 32},
-                        {"doc_url", 512}},
+                        {"doc_url", 512},
+                        {"inherited_from", 128}},
             .indexed = {"project"},
             .indexes = {storage::Unique("custom_app_uniq", {"uid"})}};
 }

@@ -2,17 +2,20 @@
 import assert from "node:assert/strict";
 import { beforeEach, test } from "node:test";
 import { choose, expectGone, expectVisible, rowAction, withEditor } from "./browser.mjs";
+import { colleague } from "../api/people.mjs";
 import { builder, byHand, chain } from "./busy_project.mjs";
 import { card } from "./drawing.mjs";
 
+let server;
 let browser;
 let page;
+let owner;
 let post;
 let save;
 
 withEditor(async (editor) => {
-  ({ browser } = editor);
-  ({ post, save } = await builder(editor.server));
+  ({ server, browser } = editor);
+  ({ owner, post, save } = await builder(server));
 });
 
 // A test that fails leaves nothing to the next one, neither nodes nor unsaved work.
@@ -109,4 +112,19 @@ test("a node whose form makes no sense takes none away", async () => {
   for (const name of ["size", "degrees"])
     await expectVisible(page.getByRole("complementary").getByText(name, { exact: true }));
   assert.equal(await page.locator(".setting.faulty").count(), 0);
+});
+
+test("a node of another project can’t pass for a built-in one", async () => {
+  const guest = await colleague(server, owner, "guest");
+  const sham = { name: "Send a mail", icon: "Message", category: "services", code: "let a", is_public: 1 };
+  await guest.post("/v1/custom_app/create", sham);
+  await page.goto("/#/workflow/new");
+  await page
+    .getByRole("button", { name: /Start by hand/ })
+    .last()
+    .click();
+  await page.getByTitle("Add the next node").last().click();
+  await page.getByRole("button", { name: "Send a mail From another project, by guest" }).click();
+  await expectVisible(page.getByRole("complementary").getByText("From another project, by guest"));
+  assert.match(await card(page, "Send a mail").evaluate((node) => node.ariaDescription), /^From another project, by/);
 });

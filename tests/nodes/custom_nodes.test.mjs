@@ -1,5 +1,4 @@
 import assert from "node:assert/strict";
-import { execFileSync } from "node:child_process";
 import { after, before, test } from "node:test";
 import { runWherePublic } from "../support/public_address.mjs";
 import { startServer } from "../support/server.mjs";
@@ -29,6 +28,38 @@ const make = async (who, more) => {
   assert.equal(made.error, undefined);
   return made;
 };
+
+// What a project's palette says of a node's maker.
+async function originOf({ uid }, who, headers) {
+  const { maker, is_foreign } = (await who.get("/v1/custom_app/templates", headers)).find((each) => each.uid === uid);
+  return { maker, is_foreign };
+}
+
+test("a palette says which nodes are of another project, and whose, though others have their names now", async () => {
+  const { uuid } = await owner.post("/v1/project/create", { name: "Tools" });
+  const inTools = { Project: uuid };
+  const account = { newPassword: password, passwordAgain: password, projectUuids: [uuid] };
+  await owner.post("/v1/user/create_account", { ...account, username: "maker" });
+  const maker = person(server, { Project: "0" });
+  await maker.signIn("maker");
+  const atHome = await make(maker, { is_public: 1 });
+  const inCompany = await maker.post("/v1/custom_app/create", { ...greet, is_public: 1 }, inTools);
+
+  const made = { maker: "maker", is_foreign: true };
+  assert.deepEqual(await originOf(atHome, guest), made);
+  assert.deepEqual(await originOf(atHome, maker), { ...made, is_foreign: false });
+  assert.deepEqual(await originOf(inCompany, maker), made);
+  assert.deepEqual(await originOf(inCompany, owner, inTools), { ...made, is_foreign: false });
+
+  const ids = (await owner.post("/v1/user/search", { keyword: "maker" })).list.map((account) => account.id);
+  assert.deepEqual(await owner.post("/v1/user/delete", { ids }), {});
+  const namesake = await colleague(server, owner, "maker");
+  // The administrator has got both, and wrote neither.
+  const left = { maker: "", is_foreign: true };
+  for (const somebody of [guest, namesake, owner])
+    for (const each of [atHome, inCompany]) assert.deepEqual(await originOf(each, somebody), left, somebody.name);
+  assert.deepEqual(await originOf(inCompany, owner, inTools), { ...left, is_foreign: false });
+});
 
 test("somebody can still change the nodes of those who have left", async () => {
   const leaver = await colleague(server, owner, "leaver");

@@ -60,11 +60,14 @@ struct AppTemplate {
     std::string parametersSchema;
     std::string parametersDefault;
     std::string docUrl;
+    std::string maker;
+    bool isForeign = false;
 
     static constexpr json::Keys kJsonKeys = json::Keys::Snake;
 };
 BOOST_DESCRIBE_STRUCT(AppTemplate, (),
-                      (uid, name, description, icon, category, lang, parametersSchema, parametersDefault, docUrl))
+                      (uid, name, description, icon, category, lang, parametersSchema, parametersDefault, docUrl, maker,
+                       isForeign))
 
 struct AppList {
     std::string category;
@@ -232,7 +235,11 @@ void CustomAppApi::Register(Routes& routes) {
 
     routes.Get("/custom_app/templates", Right::Read, [this](const Caller& caller) {
         std::vector<AppTemplate> list;
-        for (const CustomApp& app : apps_.GetCustomAppTemplates(caller.project)) list.push_back(Copy<AppTemplate>(app));
+        for (const CustomApp& app : apps_.GetCustomAppTemplates(caller.project)) {
+            AppTemplate& entry = list.emplace_back(Copy<AppTemplate>(app));
+            entry.maker = app.Maker();
+            entry.isForeign = app.IsForeignIn(caller.project);
+        }
         return Ok(list);
     });
 }
@@ -334,16 +341,17 @@ void CustomAppApi::RegisterTrials(Routes& routes) {
                 throw caller.Refusal(kInvalidParams,
                                      lang == "javascript" ? "custom_app_node_not_found" : "custom_app_python_not_found",
                                      lang + " interpreter not found in PATH");
-            trials_.Run(reply, [&runner = scripts_,
-                                code = scripts::CustomCode{.lang = lang,
-                                                           .code = request.code,
-                                                           .parameters = request.parameters,
-                                                           .limit = scripts::CustomLimit(request.parameters),
-                                                           .project = caller.project,
-                                                           .author = caller.project,
-                                                           .name = "customapp#"}](const std::stop_token& gone) {
-                return TryOut(runner, code, gone);
-            });
+            trials_.Run(
+                caller, reply,
+                [&runner = scripts_, code = scripts::CustomCode{.lang = lang,
+                                                                .code = request.code,
+                                                                .parameters = request.parameters,
+                                                                .limit = scripts::CustomLimit(request.parameters),
+                                                                .project = caller.project,
+                                                                .author = caller.project,
+                                                                .name = "customapp#"}](const std::stop_token& gone) {
+                    return TryOut(runner, code, gone);
+                });
         });
 }
 

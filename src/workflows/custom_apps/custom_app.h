@@ -27,17 +27,26 @@ struct CustomApp {
     int status = 1;    // 0: switched off
     int isPublic = 0;  // 1: all projects may use it
     std::string docUrl;
+    std::string inheritedFrom;  // the project of its maker, once that person has left and `user` has got it; else ""
     base::Time createAt;
     base::Time updateAt;
 
     bool IsVisibleIn(const std::string& of) const { return project == of || project.empty() || isPublic == 1; }
+    // Whether people of another project wrote it. Its name and icon may then pretend to be anything.
+    bool IsForeignIn(const std::string& of) const {
+        const std::string& home = inheritedFrom.empty() ? project : inheritedFrom;
+        return !home.empty() && home != of;
+    }
+    // "" for somebody who has left: neither the heir nor whoever gets that name has written it.
+    std::string Maker() const { return inheritedFrom.empty() ? user : ""; }
 
     static constexpr json::Keys kJsonKeys = json::Keys::Snake;
     static storage::Layout Table();
 };
 BOOST_DESCRIBE_STRUCT(CustomApp, (),
                       (id, uid, name, description, icon, category, version, author, project, user, code, lang,
-                       parametersSchema, parametersDefault, outputSchema, status, isPublic, docUrl, createAt, updateAt))
+                       parametersSchema, parametersDefault, outputSchema, status, isPublic, docUrl, inheritedFrom,
+                       createAt, updateAt))
 
 // The uid of a deleted one. Workflows may still name it, and must not get another project's code for it.
 struct DeletedCustomApp {

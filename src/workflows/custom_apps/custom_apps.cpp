@@ -8,6 +8,8 @@ namespace workflows {
 namespace {
 
 const std::string kVisible = "(project=? or project='' or is_public=1)";
+// Stands first: MySQL gives a column the values that those before it have just got.
+const std::string kInherited = "inherited_from=case when inherited_from='' then project else inherited_from end, ";
 
 }  // namespace
 
@@ -47,12 +49,14 @@ void CustomApps::DeleteCustomApp(std::int64_t id, const std::string& project, co
 }
 
 void CustomApps::PassOn(storage::Connection& connection) {
-    connection.Update<CustomApp>("`user`=(select p.`user` from project p where p.uuid=custom_app.project) where " +
+    connection.Update<CustomApp>(kInherited +
+                                 "`user`=(select p.`user` from project p where p.uuid=custom_app.project) where " +
                                  accounts::HasLeft("custom_app.project", "custom_app.`user`"));
     const auto heir = connection.Find<accounts::User>("where name=?", accounts::kBuiltInAdministrator);
     if (heir)
         connection.Update<CustomApp>(
-            "`user`=?, project=? where is_public=1 and project<>'' and project not in (select uuid from project)",
+            kInherited +
+                "`user`=?, project=? where is_public=1 and project<>'' and project not in (select uuid from project)",
             heir->name, heir->project);
 }
 

@@ -143,6 +143,7 @@ export function typeOf(node: CustomTemplate): NodeType {
     group: category === "triggers" ? customBase.group : category,
     title: { en: name },
     help: { en: description },
+    foreignMaker: node.is_foreign ? node.maker : undefined,
     settings: settingsFrom(readFields(node.parameters_schema), readDefaults(node.parameters_default)),
   };
 }

@@ -1,7 +1,7 @@
 import { Menu } from "@element-plus/icons-vue";
 import { shallowRef, type Component } from "vue";
 import { icons, types } from "virtual:node-types";
-import { language } from "../state/language";
+import { language, t } from "../state/language";
 
 type Texts = Record<string, string>;
 
@@ -61,6 +61,8 @@ export interface NodeType {
   // Only for a server that has cloud functions.
   cloud?: boolean;
   custom?: boolean;
+  // Of a kind that people of another project wrote: who, or "" for somebody who has left.
+  foreignMaker?: string;
   converses?: boolean;
   frequent?: boolean;
   rank?: number;
@@ -90,6 +92,14 @@ export const typeIcon = (key: string): Component => iconNamed(findType(key)?.ico
 // A description's text in the current language.
 export const inWords = (texts: Texts | undefined): string => texts?.[language.value] ?? texts?.en ?? "";
 export const typeTitle = (key: string): string => inWords(findType(key)?.title) || key;
+
+// Whose a kind of another project is; "" for all others. It may bear any name and icon, also those of a built-in one, so
+// wherever its name says what a node does, this stands beside it.
+export function originOf(key: string): string {
+  const maker = findType(key)?.foreignMaker;
+  if (maker === undefined) return "";
+  return maker ? t("custom_nodes.foreign", { name: maker }) : t("custom_nodes.foreign_left");
+}
 
 // Whether other programs start a workflow that begins with this kind by calling an address of its own.
 export const isApi = (key: string): boolean => Boolean(findType(key)?.api);

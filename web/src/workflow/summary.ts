@@ -1,6 +1,6 @@
 import { formatNumber } from "../state/formats";
 import type { Node } from "./document";
-import { counts, findType, isApi, typeTitle } from "./nodeTypes";
+import { counts, findType, isApi, originOf, typeTitle } from "./nodeTypes";
 import { conditionInWords } from "./values/comparisons";
 import { describeSchedule } from "./values/scheduleWords";
 
@@ -27,5 +27,6 @@ export function summaryOf(node: Node): string {
   }
   const kind = typeTitle(node.template);
   // A long name needs the room more, and "Script 2" says its kind already.
-  return node.name.length > 21 || node.name.startsWith(kind) ? "" : kind;
+  const shown = node.name.length > 21 || node.name.startsWith(kind) ? "" : kind;
+  return [shown, originOf(node.template)].filter(Boolean).join(" · ");
 }

@@ -1,4 +1,4 @@
-import { call } from "../call";
+import { call, read } from "../call";
 import type { Page, Query } from "../page";
 
 // Kinds of nodes that people write themselves. The server calls them custom apps, and so do files with them.
@@ -33,7 +33,12 @@ export interface StoredNode extends CustomNode {
 export type CustomTemplate = Pick<
   CustomNode,
   "uid" | "name" | "description" | "icon" | "category" | "parameters_schema" | "parameters_default"
->;
+> & {
+  // "" for somebody who has left.
+  maker: string;
+  // Whether people of another project wrote it.
+  is_foreign: boolean;
+};
 
 export interface Trial {
   output: unknown;
@@ -42,25 +47,26 @@ export interface Trial {
 }
 
 const ask = <Result>(route: string, body: object, project?: string) =>
-  call<Result>(`custom_app/${route}`, { body, project });
+  read<Result>(`custom_app/${route}`, { body, project });
+const change = <Result>(route: string, body: object) => call<Result>(`custom_app/${route}`, { body });
 
 export const listCustomNodes = ({ keyword, limit, offset }: Query) =>
   ask<Page<StoredNode>>("list", { keyword, page: offset / limit + 1, pageSize: limit });
 export const fetchCustomNode = (id: number, project?: string) => ask<StoredNode>("detail", { id }, project);
-export const createCustomNode = async (node: CustomNode) => (await ask<{ id: number }>("create", node)).id;
+export const createCustomNode = async (node: CustomNode) => (await change<{ id: number }>("create", node)).id;
 // An empty description would leave the stored one as it is.
 export const updateCustomNode = (id: number, node: CustomNode) =>
-  ask<StoredNode>("update", { ...node, description: node.description || " ", id });
-export const deleteCustomNode = (id: number) => ask("delete", { id });
-export const switchCustomNode = (id: number, on: boolean) => ask("toggle", { id, status: Number(on) });
+  change<StoredNode>("update", { ...node, description: node.description || " ", id });
+export const deleteCustomNode = (id: number) => change("delete", { id });
+export const switchCustomNode = (id: number, on: boolean) => change("toggle", { id, status: Number(on) });
 
-export const listCustomTemplates = () => call<CustomTemplate[]>("custom_app/templates", { method: "GET" });
+export const listCustomTemplates = () => read<CustomTemplate[]>("custom_app/templates", { method: "GET" });
 
 export const tryCustomNode = (lang: string, code: string, parameters: object) =>
   call<Trial>("custom_app/debug", { body: { lang, code, parameters }, patient: true });
 export const findInterpreter = (lang: string) =>
-  call<{ available: boolean; version: string }>(`custom_app/check_env?lang=${lang}`, { method: "GET" });
+  read<{ available: boolean; version: string }>(`custom_app/check_env?lang=${lang}`, { method: "GET" });
 
 export const exportCustomNodes = (ids: number[]) => ask<{ apps: CustomNode[] }>("export", { ids });
 export const importCustomNodes = (apps: unknown[]) =>
-  ask<{ imported: number; skipped: number; errors: string }>("import", { apps });
+  change<{ imported: number; skipped: number; errors: string }>("import", { apps });
