@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { copyFileSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -66,6 +67,32 @@ function gzipTwins(): Plugin {
   };
 }
 
+// Markup from a stranger's text that gets into a page, past the sanitiser, runs no script and loads nothing from elsewhere.
+// This stands in the page itself, so it holds behind every proxy, too.
+function contentPolicy(): Plugin {
+  const hashOf = (script: string) => `'sha256-${createHash("sha256").update(script).digest("base64")}'`;
+  return {
+    name: "content-policy",
+    transformIndexHtml: {
+      order: "post",
+      handler(html) {
+        const inline = [...html.matchAll(/<script>(.*?)<\/script>/gs)].map(([, script]) => hashOf(script));
+        const policy = [
+          "default-src 'self'",
+          `script-src 'self' ${inline.join(" ")}`,
+          "style-src 'self' 'unsafe-inline'",
+          "img-src 'self' data: blob:",
+          "object-src 'none'",
+          "base-uri 'none'",
+          "form-action 'self'",
+        ];
+        const attrs = { "http-equiv": "Content-Security-Policy", content: policy.join("; ") };
+        return [{ tag: "meta", attrs, injectTo: "head-prepend" }];
+      },
+    },
+  };
+}
+
 // The bundle has a second entrance, which shows the same editor.
 function previewPage(): Plugin {
   return {
@@ -98,7 +125,7 @@ const server = process.env.QUENRIFT_URL ?? "http://127.0.0.1:9981";
 
 export default defineConfig({
   base: "./",
-  plugins: [vue(), elementParts(), nodeTypes(), gzipTwins(), previewPage()],
+  plugins: [vue(), elementParts(), nodeTypes(), contentPolicy(), gzipTwins(), previewPage()],
   build: {
     target: "es2022",
     assetsInlineLimit: 0,

@@ -255,6 +255,8 @@ void Api::Handle(http::Request request, http::Answer answer) {
     const bool for_pages = match && match->route.flags.forPages;
     if (auto preflight = AnswerPreflight(request, for_pages)) return answer.Send(std::move(*preflight));
     http::Headers headers = CrossOriginHeaders(request, for_pages);
+    // The editor's pages run scripts of this server, which an answer or a file with people's words must not become.
+    if (!WebFront::Owns(request.path)) headers.Add("X-Content-Type-Options", "nosniff");
     if (match && !asks)
         return state_->frame.Serve(std::move(*match), std::move(request), std::move(answer), std::move(headers));
 

@@ -28,7 +28,6 @@ http::Response FileResponse(base::Folder::PlainFile file, std::string_view name,
     response.headers.Add("Content-Type", std::move(type));
     response.headers.Add("Content-Disposition",
                          (disposition == Disposition::Inline ? "inline; " : "attachment; ") + FileNameParameters(name));
-    response.headers.Add("X-Content-Type-Options", "nosniff");
     response.headers.Add("Cache-Control", "private, no-cache");
     response.file = std::make_shared<http::FileBody>(http::FileBody{std::move(file.file), file.size});
     return response;

@@ -127,7 +127,8 @@ http::Response WebFront::Answer(const http::Request& request) const {
         response.headers.Add("Content-Encoding", "gzip");
         response.headers.Add("Vary", "Accept-Encoding");
     }
-    // A foreign page could frame the editor unseen, and have a signed-in person click in it.
+    // A foreign page could frame the editor unseen, and have a signed-in person click in it. What the editor's page may
+    // load and run stands in that itself.
     response.headers.Add("Content-Security-Policy", "frame-ancestors 'self'");
     response.headers.Add("ETag", file->etag);
     if (MatchesEtag(request.headers.Get("If-None-Match"), file->etag)) {
