@@ -320,7 +320,7 @@ test("an agent calls a workflow of its own project, with the workflow's token", 
   assert.match(said, /Output:\nfound tea\nError:<nil>$/);
   assert.match(prompt, /# Connected MCP Servers\n\n## http[^\n]*\n### Available Tools/);
   choose(mcpTools.find(({ name }) => name === "buy").id);
-  assert.match((await call(url, "buy")).said, /Error:rpc error: .*no tea left/);
+  assert.match((await call(url, "buy")).said, /Output:\n\nError:.*no tea left/);
   assert.match((await call(new URL("/v1/user/info", server.url).href, "x")).said, /is no MCP server/);
 
   // Whoever may only read the project can't start its workflows in this way either, however the address is written.

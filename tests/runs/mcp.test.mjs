@@ -2,6 +2,7 @@
 import assert from "node:assert/strict";
 import { createRequire } from "node:module";
 import { after, before, test } from "node:test";
+import { setTimeout as pause } from "node:timers/promises";
 import { startServer } from "../support/server.mjs";
 import { administrator } from "../api/people.mjs";
 import { node } from "../api/trials.mjs";
@@ -32,7 +33,7 @@ const workflow = (...apps) => ({ name: "Shop", desc: "", engine: "standard", ena
 before(async () => {
   server = await startServer();
   owner = await administrator(server);
-  const tools = ["find", "quote", "buy", "brew", "wait"];
+  const tools = ["find", "quote", "buy", "brew", "wait", "now"];
   shop = await owner.post(
     "/v1/workflow/create",
     workflow(
@@ -48,6 +49,8 @@ before(async () => {
       tool("wait", "second"),
       node("second", "interval", { interval: 1 }, "waited"),
       tell("waited", "here you are"),
+      node("now", "mcp-tool", { name: "now", desc: "Tells the time", input_schema: "" }, "told"),
+      tell("told", "tea time"),
     ),
   );
   assert.equal(shop.error, undefined);
@@ -76,7 +79,7 @@ test("an agent finds the server and its tools", async () => {
   const { tools } = await agent.listTools();
   assert.deepEqual(
     tools.map(({ name }) => name),
-    ["find", "quote", "buy", "brew", "wait"],
+    ["find", "quote", "buy", "brew", "wait", "now"],
   );
   assert.equal(tools[0].description, "Does find");
   assert.deepEqual(tools[0].inputSchema, {
@@ -98,22 +101,32 @@ test("a call runs the tool's branch and brings its output", async () => {
 });
 
 test("an agent from outside hears that a call failed, but not why", async () => {
-  await assert.rejects(call("buy"), (error) => {
-    assert.equal(error.code, -32603);
-    assert.match(error.message, /execution \d+ failed$/);
-    assert.match(error.data.executionUid, /^\d+$/);
-    return true;
-  });
+  const { isError, content, _meta } = await call("buy");
+  assert.ok(isError);
+  assert.equal(content[0].text, `execution ${_meta.executionUid} failed`);
   await assert.rejects(call("steal"), { code: -32602, message: /Unknown tool: steal/ });
+});
+
+test("a tool runs only with the arguments that it needs, and may need none", async () => {
+  const runs = async () => (await owner.post("/v1/execution/list", { workflowId: shop.id, limit: 1, offset: 0 })).total;
+  const before = await runs();
+  for (const given of [undefined, {}, { what: null }]) {
+    const { isError, content } = await agent.callTool({ name: "find", arguments: given });
+    assert.deepEqual([isError, content[0].text], [true, "missing arguments: what"]);
+  }
+  assert.equal(await runs(), before);
+  assert.deepEqual((await call("find", "")).content[0].text, '{"name": ""}');
+  assert.match((await agent.callTool({ name: "now" })).content[0].text, /tea time/);
 });
 
 test("slow tools answer late, and those that take too long are stopped", async () => {
   const begin = Date.now();
-  const [waited, late] = await Promise.allSettled([call("wait"), call("brew")]);
-  assert.equal(waited.value.content[0].text, "here you are");
-  assert.match(late.reason.message, /Execution timeout/);
+  const [waited, late] = await Promise.all([call("wait"), call("brew")]);
+  assert.equal(waited.content[0].text, "here you are");
+  assert.ok(late.isError);
+  assert.match(late.content[0].text, /Execution timeout/);
   assert.ok(Date.now() - begin < 12_000);
-  const { status } = await owner.post("/v1/execution/result", { uid: late.reason.data.executionUid });
+  const { status } = await owner.post("/v1/execution/result", { uid: late._meta.executionUid });
   assert.equal(status, "stop");
 });
 
@@ -131,15 +144,17 @@ test("answers keep the id as it came, and say what is wrong with a request", asy
   const ask = async (body, method = "POST") => {
     const headers = { Authorization: `Bearer ${secret}` };
     const answer = await fetch(address(), { method, headers, body });
+    if (answer.status !== 200) return [answer.status, await answer.text()];
     assert.equal(answer.headers.get("content-type"), "application/json");
     return answer.json();
   };
   const said = (id, method) => ask(JSON.stringify({ jsonrpc: "2.0", id, method }));
   for (const id of [7, "7", null]) assert.deepEqual(await said(id, "ping"), { jsonrpc: "2.0", id, result: {} });
-  assert.deepEqual(await said(undefined, "notifications/initialized"), { jsonrpc: "2.0", id: null });
-  assert.deepEqual((await said(1, "resources/list")).error, { code: -32602, message: "Method not found", data: "" });
+  for (const method of ["notifications/initialized", "notifications/cancelled", "ping"])
+    assert.deepEqual(await said(undefined, method), [202, ""]);
+  assert.deepEqual((await said(1, "resources/list")).error, { code: -32601, message: "Method not found" });
   for (const body of ["{", "[]", '{"jsonrpc":"1.0"}']) assert.equal((await ask(body)).error.code, -32701);
-  assert.equal((await ask(undefined, "GET")).error.code, -32701);
+  assert.deepEqual(await ask(undefined, "GET"), [405, ""]);
 });
 
 test("the project lists its servers, and a workflow that is switched off answers nobody", async () => {
@@ -151,5 +166,15 @@ test("the project lists its servers, and a workflow that is switched off answers
   await owner.post("/v1/workflow/enabled", { id: shop.id });
   await assert.rejects(agent.listTools(), { code: -32604 });
   await owner.post("/v1/workflow/enabled", { id: shop.id });
-  assert.equal((await agent.listTools()).tools.length, 5);
+  assert.equal((await agent.listTools()).tools.length, 6);
+});
+
+test("an agent whose tool outlasts the server gets the run's number", async () => {
+  const answer = call("wait");
+  await pause(200);
+  await server.end();
+  const { isError, content, _meta } = await answer;
+  assert.ok(isError);
+  assert.match(content[0].text, new RegExp(`the server is ending: execution ${_meta.executionUid} will go on`));
+  await server.start();
 });

@@ -95,11 +95,7 @@ std::string ExternalMcps::Call(const McpUser& user, const McpServerConfig& serve
     };
     HttpMcpConnection connection(services_.client, {server.url, server.token, check}, kCallLimit, stop);
     Initialize(connection);
-    try {
-        return CallTool(connection, tool, std::move(arguments));
-    } catch (const McpRefusal& refusal) {
-        return "error: " + refusal.Message();
-    }
+    return CallTool(connection, tool, std::move(arguments));
 }
 
 }  // namespace agents

@@ -84,6 +84,12 @@ std::string TextsOf(const json::Value& result) {
     return texts;
 }
 
+bool IsFailure(const json::Value& result) {
+    const json::Object* const members = result.if_object();
+    const json::Value* const is_error = members ? members->if_contains("isError") : nullptr;
+    return is_error && is_error->is_bool() && is_error->get_bool();
+}
+
 }  // namespace
 
 McpRefusal::McpRefusal(std::string message)
@@ -162,7 +168,9 @@ std::string CallTool(McpConnection& server, std::string_view tool, json::Value a
     ThrowRefusal(answer);
     if (!answer.response && !answer.problem.empty()) base::ThrowInternal(answer.problem);
     std::string texts = answer.response ? TextsOf(ResultOf(answer)) : "";
-    return texts.empty() ? std::move(answer.text) : texts;
+    if (texts.empty()) texts = std::move(answer.text);
+    if (answer.response && IsFailure(ResultOf(answer))) base::ThrowInternal(texts);
+    return texts;
 }
 
 }  // namespace agents

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <utility>
 
 #include "agents/loop/tool_context.h"
 #include "agents/mcp/external_mcps.h"
@@ -88,15 +89,14 @@ Outcome CallWorkflow(const McpToolServices& services, const ToolContext& context
     if (!response) base::ThrowInternal("the workflow gives no answer in time");
     const json::Value answer = json::Parse(response->body);
     if (const std::string refusal = TextAt(answer, {"error", "message"}); !refusal.empty())
-        return {.output = {},
-                .executionUid = TextAt(answer, {"error", "data", "executionUid"}),
-                .error = "rpc error: " + refusal};
+        return {.output = {}, .error = "rpc error: " + refusal};
     Outcome outcome{.output = {}, .executionUid = TextAt(answer, {"result", "_meta", "executionUid"})};
     const json::Value* const content = answer.is_object() && answer.get_object().contains("result")
                                            ? answer.at("result").as_object().if_contains("content")
                                            : nullptr;
     if (!content || !content->is_array()) base::ThrowInternal("the workflow's answer has no result");
     if (!content->get_array().empty()) outcome.output = TextAt(content->get_array().front(), {"text"});
+    if (answer.at("result").as_object().contains("isError")) outcome.error = std::exchange(outcome.output, {});
     return outcome;
 }
 

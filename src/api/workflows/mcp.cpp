@@ -1,6 +1,7 @@
 #include "api/workflows/mcp.h"
 
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 
 #include <algorithm>
 
@@ -24,6 +25,7 @@ struct MCPRequest {
     json::Value id;
     std::string method;
     json::Value params;
+    bool isNotification = false;  // it has no id, and nobody reads an answer
 };
 BOOST_DESCRIBE_STRUCT(MCPRequest, (), (jsonrpc, id, method, params))
 
@@ -31,10 +33,10 @@ namespace {
 
 constexpr std::string_view kVersion = "2.0";  // of JSON-RPC
 
-// These are the server's own numbers; the standard's differ.
+// Some are the server's own numbers; the standard's differ.
 enum class Refusal {
-    NotFound = -32602,  // no such method or tool
-    Failed = -32603,
+    NoMethod = -32601,
+    NoTool = -32602,
     NoServer = -32604,
     Unauthorized = -32605,
     Invalid = -32701,
@@ -44,7 +46,9 @@ MCPRequest ParseJSONRPCRequest(const std::string& body) {
     const auto refuse = [](const std::string& text) { throw base::Error(base::codes::kInvalidParams, text); };
     MCPRequest request;
     try {
-        json::Read(json::Parse(body), request);
+        const json::Value message = json::Parse(body);
+        json::Read(message, request);
+        request.isNotification = !message.get_object().contains("id");
     } catch (const base::Error& error) {
         refuse(std::string("invalid JSON-RPC request: ") + error.what());
     }
@@ -67,6 +71,19 @@ std::string CalledTool(const MCPRequest& request) {
     const json::Object* params = request.params.if_object();
     const json::Value* name = params ? params->if_contains("name") : nullptr;
     return name && name->is_string() ? std::string(name->get_string()) : std::string();
+}
+
+// An empty text is one that was given.
+std::vector<std::string> MissingArguments(const MCPRequest& request, const workflows::MCPTool& tool) {
+    const json::Object* const params = request.params.if_object();
+    const json::Value* const given = params ? params->if_contains("arguments") : nullptr;
+    const json::Object* const arguments = given ? given->if_object() : nullptr;
+    std::vector<std::string> missing = RequiredArguments(tool);
+    std::erase_if(missing, [&](const std::string& name) {
+        const json::Value* const value = arguments ? arguments->if_contains(name) : nullptr;
+        return value && !value->is_null();
+    });
+    return missing;
 }
 
 // The output of the workflow's start node.
@@ -119,12 +136,18 @@ public:
     // The answer to a request that can't be read names neither version nor id.
     void AnswerTo(const MCPRequest& request) { head_ = {{"jsonrpc", kVersion}, {"id", request.id}}; }
 
-    void Acknowledge() const { Send(head_); }
+    void Acknowledge() const { reply_.SendRaw({.status = 202}); }
     void Result(json::Value result) const { Send("result", std::move(result)); }
-    void Fail(Refusal refusal, std::string_view message, json::Value data = nullptr) const {
-        json::Object error{{"code", static_cast<int>(refusal)}, {"message", message}};
-        if (!data.is_null()) error["data"] = std::move(data);
-        Send("error", std::move(error));
+    // What a tool has to say. A model reads also why it has failed, where a refusal would end its program. `uid`: of
+    // the run, "" if none has begun.
+    void Tell(std::string_view text, bool has_failed, const std::string& uid) const {
+        json::Object result{{"content", json::Array{{{"type", "text"}, {"text", text}}}}};
+        if (has_failed) result["isError"] = true;
+        if (!uid.empty()) result["_meta"] = {{"executionUid", uid}};
+        Result(std::move(result));
+    }
+    void Fail(Refusal refusal, std::string_view message) const {
+        Send("error", json::Object{{"code", static_cast<int>(refusal)}, {"message", message}});
     }
 
 private:
@@ -149,7 +172,12 @@ void McpApi::Register(Routes& routes) {
         Serve(caller, request, reply);
     };
     const RouteOptions options{Right::Public, {.session = SessionUse::Read, .largeBody = true, .forPages = true}};
-    routes.Get("/workflow/mcp/:token", options, serve);
+    // By GET, agents ask for a stream of messages, which this server doesn't have.
+    routes.Get("/workflow/mcp/:token", options, [](const Caller&, const http::Request&, const Reply& reply) {
+        http::Response response{.status = 405};
+        response.headers.Add("Allow", "POST");
+        reply.SendRaw(std::move(response));
+    });
     routes.Post("/workflow/mcp/:token", options, serve);
 
     routes.Post("/workflow/mcps", Right::Read, [this](const Caller& caller) {
@@ -195,16 +223,18 @@ void McpApi::Serve(const Caller& caller, const http::Request& http, const Reply&
                     http.body.size());
     if (!wrong_token.empty()) return response.Fail(Refusal::Unauthorized, wrong_token);
 
+    if (request.isNotification) return response.Acknowledge();
     if (request.method == "initialize") return response.Result(Identity());
-    if (request.method == "ping") return response.Result(json::Object());
-    if (request.method == "notifications/initialized" || request.method == "shutdown") return response.Acknowledge();
+    if (request.method == "ping" || request.method == "shutdown") return response.Result(json::Object());
     if (request.method == "tools/list")
         return response.Result(json::Object{{"tools", workflows::GetMcpTools(server->tools)}});
-    if (request.method != "tools/call") return response.Fail(Refusal::NotFound, "Method not found", "");
+    if (request.method != "tools/call") return response.Fail(Refusal::NoMethod, "Method not found");
 
-    const std::string tool = CalledTool(request);
-    if (std::ranges::find(server->tools, tool, &workflows::MCPTool::name) == server->tools.end())
-        return response.Fail(Refusal::NotFound, "Unknown tool: " + tool);
+    const std::string name = CalledTool(request);
+    const auto tool = std::ranges::find(server->tools, name, &workflows::MCPTool::name);
+    if (tool == server->tools.end()) return response.Fail(Refusal::NoTool, "Unknown tool: " + name);
+    if (const auto missing = MissingArguments(request, *tool); !missing.empty())
+        return response.Tell(fmt::format("missing arguments: {}", fmt::join(missing, ", ")), true, "");
     runs::StartRequest start{.kind = runs::StartKind::Outside,
                              .workflow = runs::StoredWorkflow(target->workflow),
                              .data = TriggerDataOf(request),
@@ -219,11 +249,7 @@ void McpApi::HandleToolRequest(runs::StartRequest request, const MCPResponse& re
                                std::string too_late) {
     const auto answer = [response, hears_causes, too_late = std::move(too_late)](const runs::Result& run) {
         const std::string failure = run.late ? too_late : FailureOf(run, hears_causes);
-        if (!failure.empty())
-            return response.Fail(Refusal::Failed, failure,
-                                 json::Object{{"executionUid", run.uid}, {"remark", "Power by quenrift"}});
-        response.Result(json::Object{{"content", json::Array{{{"type", "text"}, {"text", Readable(run.output)}}}},
-                                     {"_meta", {{"executionUid", run.uid}}}});
+        response.Tell(failure.empty() ? Readable(run.output) : failure, !failure.empty(), run.uid);
     };
     const std::int64_t workflow_id = request.workflow.id;
     const std::string name = request.workflow.name;
@@ -231,7 +257,7 @@ void McpApi::HandleToolRequest(runs::StartRequest request, const MCPResponse& re
         runs_.Call(std::move(request), answer, kCallTimeout);
     } catch (const base::Error& error) {
         base::log::Error("add execution with workflow id:{}, name:{}, error:{}", workflow_id, name, error.what());
-        response.Fail(Refusal::Failed, error.what());
+        response.Tell(error.what(), true, "");
     }
 }
 

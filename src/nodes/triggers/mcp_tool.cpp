@@ -8,9 +8,7 @@ namespace {
 class McpTool final : public engine::BaseApp {
 public:
     explicit McpTool(const engine::NodeSetup& setup) : BaseApp(setup), saved_(App().parameters) {
-        workflows::ToolInputSchema schema;
-        if (const std::string text = saved_.Text("input_schema"); !text.empty()) json::Read(json::Parse(text), schema);
-        const auto problem = workflows::ProblemOfMcpTool(saved_.Text("name"), saved_.Text("desc"), schema);
+        const auto problem = workflows::ProblemOfMcpTool(saved_.Text("name"), saved_.Text("desc"));
         if (!problem.empty()) Refuse(problem, base::Because("incomplete"));
     }
 

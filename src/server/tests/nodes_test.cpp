@@ -133,8 +133,6 @@ TEST_F(NodesTest, ReadTheirSettings) {
         {"mcp-trigger", R"({"name":"n"})", R"(ends "")"},
         {"mcp-tool", R"({"name":"n","input_schema":"{}"})",
          "refused App Name:Node a,Template: mcp-tool,error:name/desc is required"},
-        {"mcp-tool", R"({"name":"n","desc":"d","input_schema":"{\"properties\":{}}"})",
-         "refused App Name:Node a,Template: mcp-tool,error:properties is required"},
     };
     for (const auto& one : cases) EXPECT_EQ(Tell(one.kind, one.parameters), one.outcome) << one.kind << one.parameters;
 }

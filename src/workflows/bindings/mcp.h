@@ -61,6 +61,6 @@ struct ToolInputSchema {
 BOOST_DESCRIBE_STRUCT(ToolInputSchema, (), (defs, type, properties, required))
 
 // Why no agent can call such a tool; "" when it can.
-std::string_view ProblemOfMcpTool(std::string_view name, std::string_view desc, const ToolInputSchema& schema);
+std::string_view ProblemOfMcpTool(std::string_view name, std::string_view desc);
 
 }  // namespace workflows

@@ -77,8 +77,7 @@ std::optional<McpServer> GetMCPToolParameter(const Workflow& workflow, const Wor
 
 // One that was stored earlier doesn't keep its workflow from being changed.
 void RefuseIncomplete(const MCPTool& tool, const Change& change) {
-    const auto problem =
-        ProblemOfMcpTool(tool.name, tool.desc, json::To<ToolInputSchema>(json::Parse(tool.inputSchema)));
+    const auto problem = ProblemOfMcpTool(tool.name, tool.desc);
     if (problem.empty()) return;
     const AppData& app = *std::ranges::find(change.document->apps, tool.appinstid, &AppData::instId);
     const auto is_same = [&](const AppData& old) {
@@ -117,9 +116,8 @@ void AddMCPTools(storage::Connection& connection, McpServer server) {
 
 }  // namespace
 
-std::string_view ProblemOfMcpTool(std::string_view name, std::string_view desc, const ToolInputSchema& schema) {
-    if (name.empty() || desc.empty()) return "name/desc is required";
-    return schema.properties.empty() ? "properties is required" : "";
+std::string_view ProblemOfMcpTool(std::string_view name, std::string_view desc) {
+    return name.empty() || desc.empty() ? "name/desc is required" : "";
 }
 
 void McpServers::Check(Change& change) {
@@ -216,6 +214,14 @@ json::Array GetMcpTools(const std::vector<MCPTool>& tools) {
         described.push_back(std::move(one));
     }
     return described;
+}
+
+std::vector<std::string> RequiredArguments(const MCPTool& tool) try {
+    const json::Object schema = SchemaForAgents(json::To<ToolInputSchema>(json::Parse(tool.inputSchema)));
+    const json::Value* const required = schema.if_contains("required");
+    return required ? json::To<std::vector<std::string>>(*required) : std::vector<std::string>();
+} catch (const base::Error&) {
+    return {};  // agents are told of no such tool
 }
 
 }  // namespace workflows

@@ -44,5 +44,7 @@ private:
 
 // The tools as the protocol describes them to agents. One whose schema can't be read is left out.
 json::Array GetMcpTools(const std::vector<MCPTool>& tools);
+// The arguments without which the tool can't do what it is for, as agents are told.
+std::vector<std::string> RequiredArguments(const MCPTool& tool);
 
 }  // namespace workflows

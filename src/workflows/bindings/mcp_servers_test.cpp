@@ -110,7 +110,6 @@ TEST_P(McpServersTest, RefuseADocumentBeforeAnythingIsStored) {
         {{Trigger({"a", "b"}), Tool("a", "find"), Tool("b", " find ")}, "find duplicated mcp tool"},
         {{Trigger({"a"}), Tool("a", "find", "{\"type\"")}, "find: "},
         {{Trigger({"a"}), Tool("a", "find", R"({"required":"word"})")}, "find: "},
-        {{Trigger({"a"}), Tool("a", "find", "{}")}, "a: properties is required"},
         {{Trigger({"a"}), Node("a", kMcpTool, {{"name", "find"}})}, "a: name/desc is required"},
         {{Trigger({"a"}, "open sesame"), Tool("a", "find")}, "t: the token contains a space"},
     };
@@ -120,12 +119,12 @@ TEST_P(McpServersTest, RefuseADocumentBeforeAnythingIsStored) {
 }
 
 TEST_P(McpServersTest, LetOldToolsStandUntilTheyChange) {
-    const auto with = [](const std::string& desc) {
-        return std::vector{Trigger({"a"}), Node("a", kMcpTool, {{"name", "bare"}, {"desc", desc}})};
+    const auto named = [](const std::string& name) {
+        return std::vector{Trigger({"a"}), Node("a", kMcpTool, {{"name", name}})};
     };
-    const std::int64_t id = StoreEarlier(with(""));
-    EXPECT_EQ(Save(with(""), id).triggerToken, "earlier");
-    EXPECT_EQ(FailureOf([&] { Save(with("still no argument"), id); }), "internalError: a: properties is required");
+    const std::int64_t id = StoreEarlier(named("bare"));
+    EXPECT_EQ(Save(named("bare"), id).triggerToken, "earlier");
+    EXPECT_EQ(FailureOf([&] { Save(named("other"), id); }), "internalError: a: name/desc is required");
 }
 
 TEST_P(McpServersTest, TellAgentsWhatAToolTakes) {
