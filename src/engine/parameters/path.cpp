@@ -208,6 +208,7 @@ private:
         if (!place->fromEnd) return place->number < passes_.size() ? passes_[place->number] : -1;
         int found = -1;
         std::size_t left = place->number;
+        if (left > 0 && HidesEarlier() && --left == 0) return passes_.back();
         for (auto pass = passes_.rbegin(); pass != passes_.rend() && left > 0; ++pass)
             if (const int given = Given(*pass); given >= 0) {
                 found = given;
@@ -218,6 +219,17 @@ private:
         return found;
     }
 
+    // Whether this pass has failed in front of the node that asks, which must not take an earlier one's output for it.
+    bool HidesEarlier() const {
+        if (!node_.isInLoop || passes_.empty() || !runs::IsFinal(newest_.status) || Given(passes_.back()) >= 0)
+            return false;
+        // The next pass may have left the node out.
+        const workflows::Definition& definition = run_.Definition();
+        const std::vector<int>* const begun = node_.entry < 0 ? nullptr : &run_.Passes(node_.entry);
+        return (!begun || begun->empty() || begun->back() <= passes_.back()) &&
+               definition.IsBehind(reader_.node, newest_.node);
+    }
+
     // The newest pass at the same index that gave something, or -1.
     int Given(int pass) const {
         while (pass >= 0 && !Gives(run_.At(static_cast<std::size_t>(pass))))
@@ -226,7 +238,8 @@ private:
     }
 
     // A node that reads its own outputs finds that of the pass before, and after an ignored failure that of the last
-    // one that went well: else a counter would begin anew. What another node gives while it waits, such as the address
+    // one that went well: else a counter would begin anew. So do those in front of it, which begin the next pass. What
+    // another node gives while it waits, such as the address
     // for a callback, counts, too.
     bool Gives(const runs::Instance& instance) const {
         if (instance.status == runs::Status::Done) return true;

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/error.h"
+#include "workflows/document/circles.h"
 #include "workflows/document/live_start.h"
 
 namespace workflows {
@@ -88,6 +89,10 @@ Definition::Definition(WorkflowData document, const NodeTypes& types)
             sizeof(node) + sizeof(app) + app.desc.size() + app.ico.size() + 3 * node.next.size() * sizeof(std::string);
     }
     for (std::size_t at = 0; at < nodes_.size(); ++at) nodes_[at].isJoin = arrivals[at] > 1;
+    if (std::ranges::find(graph_.inLoop, true) != graph_.inLoop.end()) {
+        const std::vector<int> entries = FindEntries(graph_.next);
+        for (std::size_t at = 0; at < nodes_.size(); ++at) nodes_[at].entry = entries[at];
+    }
     MarkAfterFailure();
     if (const AppData* const start = LiveStart(document_, types))
         live_start_ = static_cast<int>(start - document_.apps.data());
@@ -106,6 +111,26 @@ void Definition::MarkAfterFailure() {
             if (to != kUnknown && std::exchange(nodes_[static_cast<std::size_t>(to)].isAfterFailure, false))
                 reached.push_back(to);
     }
+}
+
+bool Definition::IsBehind(int node, int other) const {
+    const int entry = At(other).entry;
+    if (node == other || (At(other).isInLoop && entry == kUnknown)) return false;
+    std::vector<bool> is_seen(nodes_.size());
+    is_seen[static_cast<std::size_t>(other)] = true;
+    if (entry != kUnknown) is_seen[static_cast<std::size_t>(entry)] = true;
+    std::vector<int> reached{other};
+    while (!reached.empty()) {
+        const Node& from = At(reached.back());
+        reached.pop_back();
+        for (const int to : from.next) {
+            if (to == kUnknown || is_seen[static_cast<std::size_t>(to)]) continue;
+            if (to == node) return true;
+            is_seen[static_cast<std::size_t>(to)] = true;
+            reached.push_back(to);
+        }
+    }
+    return false;
 }
 
 bool Definition::AllowsRepeatedRuns() const {

@@ -17,6 +17,8 @@ namespace workflows {
 // shared by all runs of the same document.
 class Definition {
 public:
+    static constexpr int kUnknown = Graph::kUnknown;
+
     // A parameter that holds expressions. The others are taken as they stand.
     struct Parameter {
         struct Element {
@@ -35,6 +37,7 @@ public:
         std::vector<int> previous;    // the nodes that connect to this one, each once
         bool isJoin = false;          // more than one connection leads here
         bool isInLoop = false;        // it can reach itself
+        int entry = kUnknown;         // where the innermost circle around it begins each pass, if one node says so
         bool isAfterFailure = false;  // no start leads here, only a failure does
         // The parameters as a step sees them: expressions still unresolved, an empty list as null.
         json::Object parameters;
@@ -42,8 +45,6 @@ public:
         Template stopValue1;
         Template stopValue2;
     };
-
-    static constexpr int kUnknown = Graph::kUnknown;
 
     Definition(WorkflowData document, const NodeTypes& types);
     Definition(const Definition&) = delete;
@@ -57,6 +58,9 @@ public:
     int StartNode(std::string_view inst_id) const;
     // The last node whose kind catches errors, or kUnknown.
     int ErrorTrigger() const { return error_trigger_; }
+    // Whether one node comes behind another in the same pass of its circle: it can be reached from there without a new
+    // pass. In a circle without an entry, nobody can tell.
+    bool IsBehind(int node, int other) const;
     // Whether a run may start beside an open one. The live start may forbid it by its setting "allow_repeated".
     bool AllowsRepeatedRuns() const;
     std::size_t Bytes() const { return bytes_; }  // a rough measure of its memory

@@ -39,6 +39,30 @@ TEST(Definition, KnowsJoinsAndLoops) {
     EXPECT_EQ(definition.At(5).previous, (std::vector<int>{5}));
 }
 
+TEST(Definition, KnowsWhatComesBehindInAPass) {
+    //  a -> outer -> inner -> x -> y -> inner,  y -> z -> outer,  z -> end,  l <-> r are entered from both sides
+    WorkflowData document;
+    document.apps = {
+        Node("a", {"o", "l", "r"}), Node("o", {"i"}), Node("i", {"x"}), Node("x", {"y"}), Node("y", {"i", "z"}),
+        Node("z", {"o", "e"}),      Node("e"),        Node("l", {"r"}), Node("r", {"l"})};
+    const Definition definition(document, TestTypes());
+    std::string entries;
+    for (const auto& node : definition.Nodes())
+        entries += node.entry == Definition::kUnknown ? "-" : definition.At(node.entry).app->instId;
+    EXPECT_EQ(entries, "-oiiio---");
+    const auto behind = [&](std::string_view other) {
+        std::string ids;
+        for (const auto& node : definition.Nodes())
+            if (definition.IsBehind(definition.Find(node.app->instId), definition.Find(other))) ids += node.app->instId;
+        return ids;
+    };
+    EXPECT_EQ(behind("x"), "oyze");
+    EXPECT_EQ(behind("i"), "oxyze");
+    EXPECT_EQ(behind("z"), "e");
+    EXPECT_EQ(behind("l"), "");
+    EXPECT_EQ(behind("a"), "oixyzelr");
+}
+
 TEST(Graph, TakesLongChainsAndDenseGraphs) {
     WorkflowData chain;
     for (int i = 0; i < 200'000; ++i) chain.apps.push_back(Node(std::to_string(i), {std::to_string(i + 1)}));

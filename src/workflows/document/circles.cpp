@@ -1,0 +1,120 @@
+#include "workflows/document/circles.h"
+
+#include <algorithm>
+#include <map>
+#include <utility>
+
+namespace workflows {
+namespace {
+
+// A node dominates another if every way to that one leads through it. Whoever has nothing in front is where ways begin.
+class Dominators {
+public:
+    explicit Dominators(const std::vector<std::vector<int>>& next)
+        : previous(next.size()), place_(next.size(), kUnseen), parent_(next.size(), kRoot) {
+        for (std::size_t at = 0; at < next.size(); ++at)
+            for (const int to : next[at])
+                if (to >= 0) previous[static_cast<std::size_t>(to)].push_back(static_cast<int>(at));
+        for (std::size_t at = 0; at < next.size(); ++at)
+            if (previous[at].empty()) Visit(next, static_cast<int>(at));
+        // In reverse, each node comes behind those from which it was found.
+        for (bool has_changed = true; std::exchange(has_changed, false);)
+            for (auto at = order_.rbegin(); at != order_.rend(); ++at) has_changed |= Update(*at);
+    }
+
+    bool IsReached(int node) const { return place_[static_cast<std::size_t>(node)] != kUnseen; }
+    bool Dominates(int node, int other) const {
+        while (other != kRoot && place_[static_cast<std::size_t>(other)] < place_[static_cast<std::size_t>(node)])
+            other = parent_[static_cast<std::size_t>(other)];
+        return other == node;
+    }
+
+    std::vector<std::vector<int>> previous;
+
+private:
+    static constexpr int kUnseen = -1;
+    static constexpr int kRoot = -1;
+    static constexpr int kUnknown = -2;
+
+    void Visit(const std::vector<std::vector<int>>& next, int start) {
+        std::vector<std::pair<int, std::size_t>> path{{start, 0}};
+        place_[static_cast<std::size_t>(start)] = 0;
+        while (!path.empty()) {
+            auto& [node, edge] = path.back();
+            const auto& from = next[static_cast<std::size_t>(node)];
+            if (edge == from.size()) {
+                place_[static_cast<std::size_t>(node)] = static_cast<int>(order_.size());
+                parent_[static_cast<std::size_t>(node)] =
+                    previous[static_cast<std::size_t>(node)].empty() ? kRoot : kUnknown;
+                order_.push_back(node);
+                path.pop_back();
+                continue;
+            }
+            const int to = from[edge++];
+            if (to < 0 || place_[static_cast<std::size_t>(to)] != kUnseen) continue;
+            place_[static_cast<std::size_t>(to)] = 0;
+            path.emplace_back(to, 0);
+        }
+    }
+
+    bool Update(int node) {
+        const auto& from = previous[static_cast<std::size_t>(node)];
+        if (from.empty()) return false;
+        int found = kUnknown;
+        for (const int other : from) {
+            if (!IsReached(other) || parent_[static_cast<std::size_t>(other)] == kUnknown) continue;
+            found = found == kUnknown ? other : Common(found, other);
+        }
+        return std::exchange(parent_[static_cast<std::size_t>(node)], found) != found;
+    }
+
+    int Common(int one, int other) const {
+        while (one != other) {
+            if (one == kRoot || other == kRoot) return kRoot;
+            int& lower = place_[static_cast<std::size_t>(one)] < place_[static_cast<std::size_t>(other)] ? one : other;
+            lower = parent_[static_cast<std::size_t>(lower)];
+        }
+        return one;
+    }
+
+    std::vector<int> place_;   // in `order_`
+    std::vector<int> order_;   // each node behind those that it leads to
+    std::vector<int> parent_;  // the nearest node that dominates it
+};
+
+// What can get back to `entry` by these last steps without passing it.
+std::vector<int> CircleOf(int entry, std::vector<int> ends, const Dominators& graph) {
+    std::vector<bool> is_in(graph.previous.size());
+    is_in[static_cast<std::size_t>(entry)] = true;
+    std::vector<int> circle{entry};
+    while (!ends.empty()) {
+        const int node = ends.back();
+        ends.pop_back();
+        if (!graph.IsReached(node) || is_in[static_cast<std::size_t>(node)]) continue;
+        is_in[static_cast<std::size_t>(node)] = true;
+        circle.push_back(node);
+        const auto& from = graph.previous[static_cast<std::size_t>(node)];
+        ends.insert(ends.end(), from.begin(), from.end());
+    }
+    return circle;
+}
+
+}  // namespace
+
+std::vector<int> FindEntries(const std::vector<std::vector<int>>& next) {
+    const Dominators graph(next);
+    std::map<int, std::vector<int>> ends;  // by the entry: from where a circle leads back to it
+    for (int node = 0; node < static_cast<int>(next.size()); ++node)
+        for (const int to : next[static_cast<std::size_t>(node)])
+            if (to >= 0 && graph.IsReached(node) && graph.Dominates(to, node)) ends[to].push_back(node);
+    std::vector<std::vector<int>> circles;
+    for (auto& [entry, last] : ends) circles.push_back(CircleOf(entry, std::move(last), graph));
+    // One within another is smaller.
+    std::ranges::sort(circles, std::ranges::greater(), &std::vector<int>::size);
+    std::vector<int> entries(next.size(), -1);
+    for (const auto& circle : circles)
+        for (const int node : circle) entries[static_cast<std::size_t>(node)] = circle.front();
+    return entries;
+}
+
+}  // namespace workflows

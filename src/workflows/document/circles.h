@@ -1,0 +1,12 @@
+#pragma once
+
+#include <vector>
+
+namespace workflows {
+
+// For each node the one at which the innermost circle around it is entered and goes on with its next pass; -1 where
+// there is none, or a circle that can be entered at several nodes. `next` has the connections, -1 for those that lead
+// nowhere.
+std::vector<int> FindEntries(const std::vector<std::vector<int>>& next);
+
+}  // namespace workflows
