@@ -70,9 +70,9 @@ std::vector<std::string> BaseApp::ValuesOf(const workflows::Template& text) cons
     return engine::ValuesOf(text, {.run = setup_.run, .instance = setup_.instance, .environment = setup_.environment});
 }
 
-std::vector<std::optional<std::string>> BaseApp::NullableValuesOf(const workflows::Template& text) const {
+std::vector<Found> BaseApp::FoundValuesOf(const workflows::Template& text) const {
     const std::lock_guard lock(setup_.run.mutex);
-    return engine::NullableValuesOf(
+    return engine::FoundValuesOf(
         text, {.run = setup_.run, .instance = setup_.instance, .environment = setup_.environment});
 }
 

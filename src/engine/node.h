@@ -23,6 +23,8 @@ class EnvVars;
 // that describes it; and one line where the kinds are registered.
 namespace engine {
 
+struct Found;
+
 // The result of one step of a node.
 struct Outcome {
     enum class Kind : std::uint8_t {
@@ -122,8 +124,7 @@ protected:
     }
     // The values of a text's expressions, in their order and unescaped.
     std::vector<std::string> ValuesOf(const workflows::Template& text) const;
-    // The same with nothing for null.
-    std::vector<std::optional<std::string>> NullableValuesOf(const workflows::Template& text) const;
+    std::vector<Found> FoundValuesOf(const workflows::Template& text) const;
     // A setting with the server's offset behind the local times that its expressions read, for nodes that need moments
     // and not texts; nothing when it has no expressions.
     std::optional<json::Value> WithOffsets(std::string_view key) const;

@@ -35,36 +35,34 @@ std::string ReplaceIterator(std::string_view expression, int index) {
     return replaced;
 }
 
-// Nothing for null.
-std::optional<std::string> Lead(std::string_view path, const Scope& scope) {
-    Found found = Select(scope.run, scope.instance, path, scope.withOffsets);
-    return found.isMissing ? std::string(scope.missing) : std::move(found.text);
-}
-
-std::string Variable(std::string_view expression, const Scope& scope) {
+Found Variable(std::string_view expression, const Scope& scope) {
     const runs::Run& run = scope.run;
     expression.remove_prefix(kVariable.size());
     const std::string name(expression.substr(0, expression.find('.')));
-    if (const auto set = run.Variables().find(name); set != run.Variables().end()) return set->second.variableValue;
+    if (const auto set = run.Variables().find(name); set != run.Variables().end()) return {set->second.variableValue};
     const auto initial = run.initialValues.find(name);
-    return initial == run.initialValues.end() ? std::string(scope.missing) : initial->second;
+    return initial == run.initialValues.end() ? Found{.isMissing = true} : Found{initial->second};
 }
 
-// Nothing for null.
-std::optional<std::string> Evaluate(std::string_view expression, const Scope& scope) {
+Found Find(std::string_view expression, const Scope& scope) {
     const workflows::AppData& app = *scope.run.NodeOf(scope.instance).app;
-    if (expression == "execution_uid()") return scope.run.Uid();
-    if (expression == "node_id()") return app.instId;
-    if (expression == "node_name()") return app.name;
+    if (expression == "execution_uid()") return {scope.run.Uid()};
+    if (expression == "node_id()") return {app.instId};
+    if (expression == "node_name()") return {app.name};
     if (expression.starts_with(kVariable)) return Variable(expression, scope);
     if (expression.starts_with(kEnvironment)) {
         std::string value = scope.environment.GetEnvVarFromCache(scope.run.Record().project,
                                                                  std::string(expression.substr(kEnvironment.size())));
-        return value.empty() ? std::string(scope.missing) : value;
+        return {.text = value, .isMissing = value.empty()};
     }
-    if (expression.find(".Output") != std::string_view::npos)
-        return Lead(ReplaceIterator(expression, scope.instance.index), scope);
-    return Lead(expression, scope);
+    const bool may_iterate = expression.find(".Output") != std::string_view::npos;
+    const std::string path = may_iterate ? ReplaceIterator(expression, scope.instance.index) : std::string(expression);
+    return Select(scope.run, scope.instance, path, scope.withOffsets);
+}
+
+std::string Evaluate(std::string_view expression, const Scope& scope) {
+    Found found = Find(expression, scope);
+    return found.isMissing ? std::string(scope.missing) : std::move(found.text).value_or("");
 }
 
 void CheckSize(std::size_t size) {
@@ -158,7 +156,7 @@ std::optional<json::Value> ParseAppParameter(std::string_view key, const Scope& 
 }
 
 std::string GetParsedParameters(const Template& text, const Scope& scope, std::string_view escaping) {
-    if (text.IsWhole()) return Evaluate(text.pieces[0].text, scope).value_or("");
+    if (text.IsWhole()) return Evaluate(text.pieces[0].text, scope);
     std::string parsed = FillText(text, ValuesOf(text, scope), escaping);
     CheckSize(parsed.size());
     return parsed;
@@ -169,12 +167,12 @@ const Template* TemplateOf(const Definition::Node& node, std::string_view key) {
     return found == node.expressions.end() ? nullptr : std::get_if<Template>(&found->value);
 }
 
-std::vector<std::optional<std::string>> NullableValuesOf(const Template& text, const Scope& scope) {
-    std::vector<std::optional<std::string>> values;
+std::vector<Found> FoundValuesOf(const Template& text, const Scope& scope) {
+    std::vector<Found> values;
     std::size_t size = 0;
     for (const Template::Piece& piece : text.pieces) {
         if (!piece.isExpression) continue;
-        if (const auto& value = values.emplace_back(Evaluate(piece.text, scope))) size += value->size();
+        if (const auto& value = values.emplace_back(Find(piece.text, scope)).text) size += value->size();
         CheckSize(size);
     }
     return values;
@@ -182,8 +180,8 @@ std::vector<std::optional<std::string>> NullableValuesOf(const Template& text, c
 
 std::vector<std::string> ValuesOf(const Template& text, const Scope& scope) {
     std::vector<std::string> values;
-    for (std::optional<std::string>& value : NullableValuesOf(text, scope))
-        values.push_back(std::move(value).value_or(""));
+    for (Found& value : FoundValuesOf(text, scope))
+        values.push_back(value.isMissing ? std::string(scope.missing) : std::move(value.text).value_or(""));
     return values;
 }
 

@@ -8,6 +8,7 @@
 
 #include "accounts/projects/env_vars.h"
 #include "base/json/json.h"
+#include "engine/parameters/path.h"
 #include "runs/live/run.h"
 
 namespace engine {
@@ -34,8 +35,8 @@ std::string GetParsedParameters(const workflows::Template& text, const Scope& sc
 // expressions; and the values of a text's expressions, in their order and unescaped.
 const workflows::Template* TemplateOf(const workflows::Definition::Node& node, std::string_view key);
 std::vector<std::string> ValuesOf(const workflows::Template& text, const Scope& scope);
-// The same with nothing for null, where a node can tell it from an empty text.
-std::vector<std::optional<std::string>> NullableValuesOf(const workflows::Template& text, const Scope& scope);
+// The same for a node that can tell null, and a value that there isn't, from an empty text.
+std::vector<Found> FoundValuesOf(const workflows::Template& text, const Scope& scope);
 
 // What may be logged of a text that can quote the node's settings, as a traceback does. A secret may appear there in
 // any encoding, so the whole text is withheld if a setting reads one.

@@ -109,21 +109,23 @@ private:
     std::vector<sql::Piece> Pieces() const {
         std::vector<sql::Piece> pieces;
         if (const workflows::Template* text = engine::TemplateOf(Node(), "sql")) {
-            std::vector<std::optional<std::string>> values = NullableValuesOf(*text);
+            std::vector<engine::Found> values = FoundValuesOf(*text);
             auto value = values.begin();
             for (const auto& piece : text->pieces) {
                 if (!piece.isExpression) {
                     pieces.push_back({std::string(piece.text)});
                     continue;
                 }
-                const bool is_null = !*value;
-                pieces.push_back({std::move(*value++).value_or(""), true, is_null});
+                using Kind = sql::Piece::Kind;
+                const Kind kind = value->isMissing ? Kind::Missing : value->text ? Kind::Value : Kind::Null;
+                pieces.push_back({std::move(value->text).value_or(""), kind});
+                ++value;
             }
         }
         // White space around the statement isn't a part of it.
-        if (!pieces.empty() && !pieces.front().isValue) boost::trim_left(pieces.front().text);
-        if (!pieces.empty() && !pieces.back().isValue) boost::trim_right(pieces.back().text);
-        std::erase_if(pieces, [](const sql::Piece& piece) { return !piece.isValue && piece.text.empty(); });
+        if (!pieces.empty() && !pieces.front().IsValue()) boost::trim_left(pieces.front().text);
+        if (!pieces.empty() && !pieces.back().IsValue()) boost::trim_right(pieces.back().text);
+        std::erase_if(pieces, [](const sql::Piece& piece) { return !piece.IsValue() && piece.text.empty(); });
         // Without expressions, or as a single one, it is what its author wants to run.
         if (pieces.empty()) return {{Settings().Trimmed("sql")}};
         if (pieces.size() == 1) return {{std::string(base::Trim(pieces[0].text))}};

@@ -7,9 +7,11 @@
 #include <limits>
 
 #include "base/error.h"
+#include "base/json/json_structure.h"
 #include "base/reason.h"
 #include "base/text/values.h"
 #include "engine/number.h"
+#include "engine/parameters/path.h"
 #include "engine/parameters/quoted_text.h"
 
 namespace nodes::sql {
@@ -26,7 +28,7 @@ public:
     explicit Binder(Dialect dialect) : dialect_(dialect) {}
 
     void Add(Piece& piece) {
-        if (piece.isValue) Value(piece.text, piece.isNull);
+        if (piece.IsValue()) Value(piece.text, piece.kind);
         else Text(piece.text);
     }
     Statement Finish() {
@@ -58,6 +60,8 @@ private:
 
     std::size_t Open(std::string_view rest) {
         const char c = rest[0];
+        if (c == '(') lists_.push_back(ListBehind(Code()));
+        if (c == ')' && !lists_.empty()) lists_.pop_back();
         if (c == '\'' || c == '"' || c == '`' || (c == '[' && dialect_ == Dialect::SqlServer)) {
             Begin(c);
         } else if ((rest.starts_with("--") && (dialect_ != Dialect::Mysql || rest.size() == 2 || rest[2] <= ' ')) ||
@@ -77,6 +81,15 @@ private:
             }
         }
         return Take(rest, 1);
+    }
+
+    // What an opening bracket behind this code begins.
+    enum class List : std::uint8_t { None, In, NotIn };
+    static List ListBehind(std::string_view code) {
+        static const re2::RE2 kIn(R"((?i)(?:^|[^\w$.])(not\s+)?in\s*$)");
+        std::string negation;
+        if (!re2::RE2::PartialMatch(code, kIn, &negation)) return List::None;
+        return negation.empty() ? List::In : List::NotIn;
     }
 
     // Only MySQL has no nested comments.
@@ -166,7 +179,7 @@ private:
 
     bool AfterWord() const { return !statement_.text.empty() && IsWord(statement_.text.back()); }
 
-    void Value(std::string& value, bool is_null) {
+    void Value(std::string& value, Piece::Kind kind) {
         switch (place_) {
             case Where::Line:
             case Where::Block: return;
@@ -175,7 +188,7 @@ private:
                 if (!takes_values_) base::ThrowInvalid(kOnlyValues);
                 literal_.AddValue(value);
                 holds_value_ = true;
-                holds_null_ = is_null;
+                holds_null_ = kind == Piece::Kind::Null;
                 return;
             case Where::Open: break;
         }
@@ -183,8 +196,24 @@ private:
         static const re2::RE2 kOrder(R"((?i)\bby\s+$)");
         if (AfterWord() || after_value_ || statement_.text.ends_with('.') || re2::RE2::PartialMatch(Code(), kOrder))
             base::ThrowInvalid(kOnlyValues);
-        PutValue(value, is_null);
+        if (kind != Piece::Kind::Value) PutValue(value, true);
+        else if (lists_.empty() || lists_.back() == List::None || !PutElements(value)) PutValue(value, false);
         after_value_ = true;
+    }
+
+    // False for a text that is no list.
+    bool PutElements(const std::string& text) {
+        const auto value = json::ParseStructure(text);
+        const json::Array* const list = value ? value->if_array() : nullptr;
+        if (!list) return false;
+        if (list->empty() && lists_.back() == List::NotIn)
+            base::ThrowInvalid("the list behind \"not in\" is empty, so the statement would concern all rows");
+        if (list->empty()) PutValue({}, true);
+        for (const json::Value& element : *list) {
+            if (&element != &list->front()) statement_.text += ", ";
+            PutValue(engine::TextOf(element), element.is_null());
+        }
+        return true;
     }
 
     // In date '2026-01-02' only the author's own text may follow the type's name.
@@ -235,6 +264,7 @@ private:
     bool after_value_ = false;
     std::size_t open_since_ = 0;  // the end of the last comment, whose words mean nothing
     int depth_ = 0;               // of comments within each other
+    std::vector<List> lists_;     // that the brackets have begun which are open
     std::string end_;             // the closing tag of a dollar-quoted string
 
     // The text within quotes that is being read.

@@ -11,9 +11,16 @@ enum class Dialect : std::uint8_t { Mysql, Postgres, SqlServer };
 
 // A piece of a statement: literal SQL written by its author, or the value of an expression.
 struct Piece {
+    enum class Kind : std::uint8_t {
+        Code,
+        Value,
+        Null,
+        Missing,  // a value that there isn't: null, but an empty text within quotes
+    };
     std::string text;
-    bool isValue = false;
-    bool isNull = false;  // a value that is null, not an empty text
+    Kind kind = Kind::Code;
+
+    bool IsValue() const { return kind != Kind::Code; }
 };
 
 // What goes to the database: SQL with placeholders, and the values to bind.
@@ -27,8 +34,9 @@ inline constexpr const char* kOnlyValues =
 
 // No value ever becomes part of the SQL text. A value within quotes turns the whole literal into one bound value:
 // '%{{name}}%'; in '{"name": "{{name}}"}' the JSON stays valid. Null stays null where it is all that the quotes hold: a
-// database takes no '' for a date. Only a row count, which can't be bound everywhere, is
-// inlined, after a check that it is a number. Throws Error where no value is allowed.
+// database takes no '' for a date. A list that stands in "in (...)" gives its elements; an empty one would exclude
+// nothing after "not in", which is refused. Only a row count, which can't be bound everywhere, is inlined, after a check
+// that it is a number. Throws Error where no value is allowed.
 Statement Bind(std::vector<Piece> pieces, Dialect dialect);
 
 // How many rows a "select" asks for. Throws Error when it doesn't say.

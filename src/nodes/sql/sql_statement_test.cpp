@@ -12,12 +12,18 @@
 namespace nodes::sql {
 namespace {
 
-// Each expression stands for its own text: {{it's}} has the value "it's", and {{null}} is null.
+// Each expression stands for its own text: {{it's}} has the value "it's", {{null}} is null, and {{missing}} leads
+// nowhere.
 std::string Bound(std::string_view text, Dialect dialect = Dialect::Mysql) {
     std::vector<Piece> pieces;
     for (bool is_value = false; !text.empty(); is_value = !is_value) {
         const auto end = std::min(text.find(is_value ? "}}" : "{{"), text.size());
-        pieces.push_back({std::string(text.substr(0, end)), is_value, is_value && text.starts_with("null}}")});
+        const std::string piece(text.substr(0, end));
+        using Kind = Piece::Kind;
+        pieces.push_back({piece == "missing" ? "" : piece, !is_value            ? Kind::Code
+                                                           : piece == "null"    ? Kind::Null
+                                                           : piece == "missing" ? Kind::Missing
+                                                                                : Kind::Value});
         text.remove_prefix(std::min(end + 2, text.size()));
     }
     try {
@@ -62,6 +68,13 @@ TEST(SqlStatementTest, ValuesNeverBecomePartOfTheStatement) {
         {"/* /* */ {{x}}", "/* /* */ ? <- x"},
         {"a > Interval '{{5}} days'", "a > cast($1 as Interval) <- 5 days", Dialect::Postgres},
         {R"(E'\u00e4{{x}}')", "a text with an expression in it can't give letters by their numbers", Dialect::Postgres},
+        {"id > {{missing}} and a = '{{missing}}' and b = '{{missing}}x'", "id > null and a = ? and b = ? <- |x"},
+        {R"(a not in ({{["Ada", "it's"]}}) and b IN (1, {{[2, null]}}))",
+         "a not in (?, ?) and b IN (1, ?, null) <- Ada|it's|2"},
+        {"a in ({{[]}}) or b in ( {{[1}} )", "a in (null) or b in ( ? ) <- [1"},
+        {"a Not\n IN ({{[]}})", "the list behind \"not in\" is empty, so the statement would concern all rows"},
+        {"a not in (lower({{[]}}), '{{[]}}') or min({{[]}})", "a not in (lower(?), ?) or min(?) <- []|[]|[]"},
+        {"a in ({{[1]}}) and b = {{[1]}}", "a in ($1) and b = $2 <- 1|[1]", Dialect::Postgres},
         {"limit {{-5}}", "the number of rows must be a whole number"},
     };
     for (const auto& [text, bound, dialect] : cases) EXPECT_EQ(Bound(text, dialect), bound) << text;
@@ -82,7 +95,7 @@ TEST(SqlStatementTest, BoundJsonStaysJson) {
     for (const auto& [text, value, result, is_refused] : engine::EscapingCases("sql")) {
         std::vector<Piece> pieces;
         for (const auto& piece : workflows::ParseTemplate(text).pieces)
-            pieces.push_back({piece.isExpression ? value : piece.text, piece.isExpression});
+            pieces.push_back(piece.isExpression ? Piece{value, Piece::Kind::Value} : Piece{piece.text});
         EXPECT_EQ(Bind(pieces, Dialect::Postgres).values, std::vector{result}) << text;
     }
 }
