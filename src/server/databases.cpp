@@ -18,6 +18,7 @@
 #include "scripts/schema.h"
 #include "state/unavailable.h"
 #include "storage/mysql/migration.h"
+#include "storage/sqlite/sqlite_left_log.h"
 #include "triggers/schema.h"
 #include "versions/early_versions.h"
 #include "workflows/schema.h"
@@ -58,6 +59,7 @@ void WarnOfSmallPackets(storage::Database& database) {
 }
 
 constexpr char kSqliteFile[] = "quenrift.db";
+constexpr char kDataTablesFile[] = "data_tables.db";  // also with MySQL
 
 // A trillion ids for each database, all of which a browser's numbers can hold.
 constexpr std::int64_t kIdsOfDatabase = std::int64_t(1) << 40;
@@ -120,6 +122,21 @@ storage::MysqlAddress MainAddress(const config::CmdFlag& settings) {
             .database = settings.mysqlDb,
             .user = settings.mysqlUser,
             .password = settings.mysqlPassword};
+}
+
+void StoreWhatWasLeft() {
+    for (const char* file : {kSqliteFile, kDataTablesFile}) {
+        try {
+            storage::StoreLeftLog(file);
+        } catch (const storage::Damaged&) {
+            // Whoever opens it says so. Without its data tables, a server can do all else.
+        } catch (const base::Error& error) {
+            throw DatabaseFailure(error.Code(),
+                                  fmt::format("{}; see to the file {} and its disk", error.what(),
+                                              std::filesystem::absolute(file).native()),
+                                  error.Cause());
+        }
+    }
 }
 
 std::unique_ptr<storage::Databases> OpenDatabases(const config::CmdFlag& settings) try {

@@ -20,6 +20,9 @@ storage::MysqlAddress MainAddress(const config::CmdFlag& settings);
 // Also says where to look when the database or Redis can't be used.
 DatabaseFailure FailureOf(const base::Error& error, const config::CmdFlag& settings);
 
+// Stores for good what the last process has left in this folder's SQLite files. To be called before any is read.
+void StoreWhatWasLeft();
+
 // With the main database that the settings name.
 std::unique_ptr<storage::Databases> OpenDatabases(const config::CmdFlag& settings);
 

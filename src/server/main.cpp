@@ -18,6 +18,7 @@
 #include "scripts/interpreters/interpreter.h"
 #include "server/browser.h"
 #include "server/command_line.h"
+#include "server/databases.h"
 #include "server/file_modes.h"
 #include "server/folder_lock.h"
 #include "server/panic.h"
@@ -127,6 +128,7 @@ int Run(std::span<const char* const> arguments, const server::Restart& restart) 
     LogSystem();
 
     const server::FolderLock lock;
+    server::StoreWhatWasLeft();
     server::Server server(settings, program_folder, launched_in);
     server.Start();
     base::log::Warning("visit address:{}", settings.publicHost);

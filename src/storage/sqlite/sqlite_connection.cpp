@@ -18,6 +18,10 @@ constexpr std::size_t kMaxStatements = 256;
 constexpr int kReadersTimeoutMs = 100;
 constexpr int kFlush = SQLITE_SYNC_NORMAL | SQLITE_SYNC_DATAONLY;
 constexpr int kUnflushed = 4 << 20;
+// The part of SQLite's index of the log that all processes share, and where it says how many pages are in the database
+// file already: see "WAL-mode File Format" in its documentation.
+constexpr int kSharedPart = 32768;
+constexpr int kMovedAt = 96;
 
 [[noreturn]] void Throw(int result, std::string_view words) {
     std::string cause = fmt::format("sqlite {}: {}", result, words);
@@ -250,6 +254,21 @@ SqliteConnection::Moved SqliteConnection::Checkpoint(int mode) {
         base::log::Error("storage: moving changes into the file: {}", sqlite3_errmsg(handle_));
     sqlite3_busy_timeout(handle_, kBusyMilliseconds);
     return {result == SQLITE_OK, std::max(pages, 0), result == SQLITE_IOERR_FSYNC};
+}
+
+void SqliteConnection::ForgetWhatWasMoved() {
+    sqlite3_file* file = File();
+    void volatile* shared = nullptr;
+    if (!file || file->pMethods->xShmMap(file, 0, kSharedPart, 0, &shared) != SQLITE_OK || !shared)
+        throw Unavailable("the index of the log can't be read");
+    *reinterpret_cast<volatile std::uint32_t*>(static_cast<volatile char*>(shared) + kMovedAt) = 0;
+}
+
+void SqliteConnection::EmptyLog() {
+    sqlite3_busy_timeout(handle_, kReadersTimeoutMs);
+    const int result = sqlite3_wal_checkpoint_v2(handle_, nullptr, SQLITE_CHECKPOINT_TRUNCATE, nullptr, nullptr);
+    sqlite3_busy_timeout(handle_, kBusyMilliseconds);
+    if (const int kind = result & 0xff; kind != SQLITE_BUSY && kind != SQLITE_FULL) Check(result);
 }
 
 sqlite3_file* SqliteConnection::File() {

@@ -42,6 +42,12 @@ public:
         bool isRefused = false;  // the disk has failed to flush
     };
     Moved Checkpoint(int mode);
+    // Makes the next checkpoint move all of the log, also what is in the database file already. While others have the
+    // file open, SQLite would go by what earlier processes have noted for them.
+    void ForgetWhatWasMoved();
+    // Moves the log into the database file and makes it empty. Readers and a full disk may keep some of it: the next
+    // checkpoints move that. Throws when the disk refuses it otherwise.
+    void EmptyLog();
     // Flushes the database file, which SQLite does only at a checkpoint that moves all of the log. False when the disk
     // fails to.
     bool FlushFile();

@@ -15,7 +15,7 @@
 namespace storage {
 
 // Ends the process after a failed flush: nobody can tell then what is on the disk, and the next flush would succeed
-// without what was lost. The next start goes on from what the log has.
+// without what was lost. The next start stores anew what the log has (StoreLeftLog).
 [[noreturn]] void EndAfterFailedFlush(const std::string& file, int reason);
 
 // Flushes to the disk what the writer has committed, and only then has anybody told of it. The writer goes on
