@@ -80,9 +80,10 @@ void Reply::Fail(std::exception_ptr error) const {
     } catch (...) {
         cause = "unknown exception";
     }
-    Log(code);
+    // One line, and without a time: the log counts those that are the same, as all are during an outage.
     if (code == base::codes::kInternal && !cause.empty())
         base::log::Error("{} failed: {}", state_->route, message == code ? cause : message + ": " + cause);
+    else Log(code);
     const bool may_succeed = code == base::codes::kInternal || code == base::codes::kTooManyRequest;
     SendEnvelope(ErrorBody(code, message, reason), state_->retried && may_succeed ? 503 : 200);
 }

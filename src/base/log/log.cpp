@@ -14,9 +14,13 @@
 #include <cstdio>
 #include <cstdlib>
 #include <ctime>
+#include <functional>
+#include <map>
 #include <memory>
 #include <mutex>
+#include <string>
 #include <thread>
+#include <utility>
 
 #include "base/log/log_file.h"
 
@@ -41,6 +45,49 @@ void AppendEscaped(std::string& line, std::string_view message) {
         else line += message[i];
     }
 }
+
+// The warnings and failures of the last second. During an outage each call brings the same one, and so many lines would
+// soon push out all others.
+class Repetitions {
+public:
+    using Clock = std::chrono::steady_clock;
+
+    // Whether the same was written just now: then it is only counted.
+    bool Count(Level level, std::string_view message) {
+        if (level < Level::Warning) return false;
+        if (lines_.empty()) end_ = Clock::now() + kSecond;
+        const auto known = lines_.find(message);
+        if (known != lines_.end()) return ++known->second.count > 0;
+        if (lines_.size() < kMaxKnown) lines_.emplace(message, Repeated{level});
+        return false;
+    }
+
+    bool IsEmpty() const { return lines_.empty(); }
+    Clock::time_point End() const { return end_; }
+
+    // At the end of the second: `write` gets what came again, and what didn't is forgotten.
+    template <class Write>
+    void Tell(Write&& write) {
+        end_ = Clock::now() + kSecond;
+        std::erase_if(lines_, [](const auto& line) { return line.second.count == 0; });
+        for (auto& [message, repeated] : lines_) {
+            const std::uint64_t count = std::exchange(repeated.count, 0);
+            write(repeated.level, count == 1 ? message : fmt::format("{} ({} times within a second)", message, count));
+        }
+    }
+
+private:
+    static constexpr std::chrono::seconds kSecond{1};
+    static constexpr std::size_t kMaxKnown = 1000;
+
+    struct Repeated {
+        Level level;
+        std::uint64_t count = 0;  // without the first
+    };
+
+    std::map<std::string, Repeated, std::less<>> lines_;
+    Clock::time_point end_;
+};
 
 class Logger {
 public:
@@ -70,6 +117,7 @@ public:
             std::fwrite(line.data(), 1, line.size(), stderr);
             return;
         }
+        if (repetitions_.Count(level, message)) return;
         const bool was_idle = Idle();
         if (waiting_.size() + message.size() > kMaxWaiting) ++dropped_;
         else AppendLine(waiting_, level, message);
@@ -128,9 +176,15 @@ private:
         for (;;) {
             {
                 std::unique_lock lock(mutex_);
-                changed_.wait(lock, [this] { return !Idle() || !open_; });
-                if (Idle()) return;
+                const auto has_work = [this] { return !Idle() || !open_; };
+                if (repetitions_.IsEmpty()) changed_.wait(lock, has_work);
+                else changed_.wait_until(lock, repetitions_.End(), has_work);
                 ending_.wait_for(lock, kGathering, [this] { return !open_; });
+                if (!open_ || Repetitions::Clock::now() >= repetitions_.End())
+                    repetitions_.Tell(
+                        [this](Level level, const std::string& line) { AppendLine(waiting_, level, line); });
+                if (Idle() && open_) continue;
+                if (Idle()) return;
                 if (dropped_ > 0)
                     AppendLine(waiting_, Level::Warning,
                                fmt::format("{} lines are missing here: the log couldn't keep up", dropped_));
@@ -156,6 +210,7 @@ private:
     bool open_ = false;
     std::string waiting_;
     std::uint64_t dropped_ = 0;
+    Repetitions repetitions_;
     std::time_t second_ = -1;
     char time_[32] = {};
 };

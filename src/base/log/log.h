@@ -7,7 +7,8 @@
 
 // The process-wide log. Lines read "[INFO]: 2026-03-02/09:05:07 - message"; line breaks in a message are escaped, so
 // that nobody can forge a line. One background thread writes to the file and to standard output; when it can't keep
-// up, lines are dropped and counted. Never pass a password, token, key or secret.
+// up, lines are dropped and counted. A warning or failure that comes again and again is written once a second, with its
+// number. Never pass a password, token, key or secret.
 namespace base::log {
 
 enum class Level { Debug, Info, Warning, Error };

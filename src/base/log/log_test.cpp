@@ -10,6 +10,8 @@
 #include <chrono>
 #include <filesystem>
 #include <functional>
+#include <sstream>
+#include <string>
 #include <thread>
 #include <vector>
 
@@ -95,6 +97,37 @@ TEST_F(Log, KeepsEveryLineOfManyThreads) {
     testing::internal::GetCapturedStdout();
     const std::string text = base::ReadFile(file).value();
     EXPECT_EQ(std::count(text.begin(), text.end(), '\n'), 8000);
+}
+
+TEST_F(Log, AFailureThatRepeatsIsWrittenOnceASecondWithItsNumber) {
+    const fs::path file = folder_ / "prod.log";
+    testing::internal::CaptureStdout();
+    base::log::Open({.file = file, .debug = false});
+    base::log::Warning("once");
+    const auto begin = std::chrono::steady_clock::now();
+    int count = 0;
+    for (; std::chrono::steady_clock::now() < begin + std::chrono::milliseconds(2500); ++count) {
+        base::log::Error("no database");
+        if (count % 1000 == 0) base::log::Info("a call");
+    }
+    base::log::Close();
+    testing::internal::GetCapturedStdout();
+
+    int lines = 0;
+    int told = 0;
+    int calls = 0;
+    std::istringstream text(base::ReadFile(file).value());
+    for (std::string line; std::getline(text, line);) {
+        if (line.ends_with("a call")) ++calls;
+        const std::size_t at = line.find("no database");
+        if (at == std::string::npos) continue;
+        ++lines;
+        const std::size_t number = line.find('(', at);
+        told += number == std::string::npos ? 1 : std::stoi(line.substr(number + 1));
+    }
+    EXPECT_EQ(told, count);
+    EXPECT_LE(lines, 4);
+    EXPECT_EQ(calls, (count + 999) / 1000);
 }
 
 // A pipe that nobody reads stands for a disk that hangs.
