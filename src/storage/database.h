@@ -146,6 +146,13 @@ enum class Contents { Original, Derived };
 // The file is made with mode 0600 when missing.
 std::unique_ptr<Database> OpenSqlite(const std::string& file, Contents contents = Contents::Original);
 
+// A file whose contents can be had again. `prepare` makes its tables; when the file turns out to be damaged, it is made
+// anew.
+std::unique_ptr<Database> OpenDerived(const std::string& file, const std::function<void(Database&)>& prepare);
+// The same for one that was damaged when it was used. Nobody may have it open.
+std::unique_ptr<Database> MakeDerivedAnew(const std::string& file, const std::function<void(Database&)>& prepare,
+                                          const Damaged& damage);
+
 struct MysqlAddress {
     std::string host;
     std::string port;

@@ -2,8 +2,9 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <memory>
-#include <mutex>
+#include <shared_mutex>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -14,24 +15,27 @@
 namespace ai {
 
 // Finds the chunks of knowledge bases by their words. Its file belongs to this process alone and may be deleted at any
-// time: what is missing there is indexed again from the bases themselves.
+// time: what is missing there is indexed again from the bases themselves. A damaged one is made anew.
 class KeywordIndex {
 public:
     explicit KeywordIndex(std::filesystem::path file) : file_(std::move(file)) {}
 
-    bool Has(const std::string& base);
     // In place of what was known of this base.
     void Index(const std::string& base, const std::vector<Chunk>& chunks);
     void Remove(const std::string& base);
 
-    // The ids of the chunks that hold some of the words, the best first.
-    std::vector<std::int64_t> Find(const std::string& base, std::string_view query, std::size_t count);
+    // The ids of the chunks that hold some of the words, the best first. A base that is missing gets its `chunks`
+    // first.
+    std::vector<std::int64_t> Find(const std::string& base, std::string_view query, std::size_t count,
+                                   const std::function<std::vector<Chunk>()>& chunks);
 
 private:
-    storage::Database& Open();
+    template <class Work>
+    auto Use(Work&& work);
+    std::shared_lock<std::shared_mutex> Open();
 
     const std::filesystem::path file_;
-    std::mutex mutex_;
+    std::shared_mutex mutex_;                      // whoever uses the database shares it
     std::unique_ptr<storage::Database> database_;  // opened on first use
 };
 

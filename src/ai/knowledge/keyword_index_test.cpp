@@ -2,7 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+#include <fstream>
+#include <memory>
+
 #include "ai/knowledge/terms.h"
+#include "storage/sqlite/sqlite_connection.h"
 #include "storage/test_database.h"
 
 namespace ai {
@@ -21,27 +26,49 @@ TEST(Terms, AreWordsAndPairsOfCharacters) {
     EXPECT_FALSE(HoldsAllTerms("anything", "?!"));
 }
 
+const std::vector<Chunk> kChunks = {{0, "The server restarts by itself."},
+                                    {1, "数据库在夜间备份"},
+                                    {2, "Backups of the server's \"database\" run at night"}};
+
+std::vector<Chunk> None() { return {}; }
+std::vector<Chunk> All() { return kChunks; }
+
 TEST(KeywordIndex, FindsTheWordsOfOneBase) {
     const storage::TestDatabase home;
     const auto file = home.Folder() / "fts" / "fts.db";
     KeywordIndex index(file);
-    EXPECT_FALSE(index.Has("p/1"));
-    const std::vector<Chunk> chunks = {{0, "The server restarts by itself."},
-                                       {1, "数据库在夜间备份"},
-                                       {2, "Backups of the server's \"database\" run at night"}};
+    EXPECT_EQ(index.Find("p/1", "server", 5, None), Ids());
     index.Index("p/1", {{7, "the server of an older version"}});
-    index.Index("p/1", chunks);
-    index.Index("q/1", chunks);
-    EXPECT_EQ(index.Find("p/1", "server night", 5), (Ids{2, 0}));
-    EXPECT_EQ(index.Find("p/1", "server night", 1), Ids{2});
-    EXPECT_EQ(index.Find("p/1", "备份", 5), Ids{1});
-    EXPECT_EQ(index.Find("p/1", "份备", 5), Ids());
+    index.Index("p/1", kChunks);
+    EXPECT_EQ(index.Find("p/1", "server night", 5, None), (Ids{2, 0}));
+    EXPECT_EQ(index.Find("p/1", "server night", 1, None), Ids{2});
+    EXPECT_EQ(index.Find("p/1", "备份", 5, None), Ids{1});
+    EXPECT_EQ(index.Find("p/1", "份备", 5, None), Ids());
     for (const char* hostile : {"", "\"", "content:x OR *", "NEAR(a b)", "base"})
-        EXPECT_EQ(index.Find("p/1", hostile, 5), Ids()) << hostile;
+        EXPECT_EQ(index.Find("p/1", hostile, 5, None), Ids()) << hostile;
 
+    EXPECT_EQ(index.Find("q/1", "night", 5, All), Ids{2});
     index.Remove("p/1");
-    EXPECT_FALSE(index.Has("p/1"));
-    EXPECT_EQ(KeywordIndex(file).Find("q/1", "night", 5), Ids{2});
+    EXPECT_EQ(index.Find("p/1", "night", 5, None), Ids());
+    EXPECT_EQ(KeywordIndex(file).Find("q/1", "night", 5, None), Ids{2});
+}
+
+// Its first page says what the file is and which tables it has, and the rest holds the words.
+TEST(KeywordIndex, ADamagedFileIsMadeAnew) {
+    for (const std::size_t sound : {0, 4096})
+        for (const bool is_open : {false, true}) {
+            const storage::TestDatabase home;
+            const auto file = home.Folder() / "fts.db";
+            auto index = std::make_unique<KeywordIndex>(file);
+            index->Index("p/1", kChunks);
+            if (!is_open) index.reset();
+            else storage::SqliteConnection(file, storage::SqliteConnection::Use::Write).EmptyLog();
+            const std::size_t size = std::filesystem::file_size(file);
+            std::fstream(file, std::ios::in | std::ios::out | std::ios::binary).seekp(sound)
+                << std::string(size - sound, 'x');
+            if (!index) index = std::make_unique<KeywordIndex>(file);
+            EXPECT_EQ(index->Find("p/1", "night", 5, All), Ids{2}) << sound << is_open;
+        }
 }
 
 }  // namespace

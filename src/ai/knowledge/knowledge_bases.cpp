@@ -340,9 +340,7 @@ std::vector<Nearest> KnowledgeBases::Find(const Opened& base, std::size_t count,
 }
 
 std::vector<std::int64_t> KnowledgeBases::FindWords(const Opened& base, std::size_t count) {
-    const std::string name = KeywordName(base.row);
-    if (!keywords_.Has(name)) keywords_.Index(name, base.files.Chunks());
-    return keywords_.Find(name, base.query, count);
+    return keywords_.Find(KeywordName(base.row), base.query, count, [&] { return base.files.Chunks(); });
 }
 
 SearchKnowledgeResponse KnowledgeBases::SearchKnowledge(const std::string& project, std::int64_t id,

@@ -64,17 +64,8 @@ public:
     // The database goes on without them while their file can't be used, since all else is more important.
     void OpenFullTexts() override try {
         if (with_full_text_.empty()) return;
-        try {
-            if (!full_texts_) full_texts_ = OpenSqlite(FullTextFile(), Contents::Derived);
-            PrepareFullTexts();
-        } catch (const Damaged& error) {
-            base::log::Error("The damaged file {} is made anew: {}", FullTextFile(), error.Cause());
-            full_texts_.reset();
-            std::error_code ignored;  // then the next line fails
-            for (const char* suffix : {"", "-wal", "-shm"}) std::filesystem::remove(FullTextFile() + suffix, ignored);
-            full_texts_ = OpenSqlite(FullTextFile(), Contents::Derived);
-            PrepareFullTexts();
-        }
+        if (full_texts_) PrepareFullTexts(*full_texts_);
+        else full_texts_ = OpenDerived(FullTextFile(), [this](Database& opened) { PrepareFullTexts(opened); });
         readers_.Attach(FullTextFile());
         usable_full_texts_ = full_texts_.get();
         if (!std::exchange(full_texts_failure_, "").empty()) base::log::Info("{} can be used again", FullTextFile());
@@ -88,7 +79,7 @@ public:
 
     void ResetFullTexts() override {
         SqliteConnection(FullTextFile(), SqliteConnection::Use::Write).Reset();
-        PrepareFullTexts();
+        PrepareFullTexts(*full_texts_);
     }
 
     void BackUp(const std::filesystem::path& file) override {
@@ -122,8 +113,8 @@ private:
         SqliteConnection& connection;
     };
 
-    void PrepareFullTexts() {
-        full_texts_->Write([&](Connection& connection) { storage::PrepareFullTexts(connection, with_full_text_); });
+    void PrepareFullTexts(Database& full_texts) const {
+        full_texts.Write([&](Connection& connection) { storage::PrepareFullTexts(connection, with_full_text_); });
     }
 
     std::string FullTextFile() const {
@@ -193,6 +184,24 @@ std::unique_ptr<Database> OpenSqlite(const std::string& file, Contents contents)
     sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
     KeepPrivate(file);
     return std::make_unique<SqliteDatabase>(file, contents);
+}
+
+std::unique_ptr<Database> OpenDerived(const std::string& file, const std::function<void(Database&)>& prepare) try {
+    auto database = OpenSqlite(file, Contents::Derived);
+    prepare(*database);
+    return database;
+} catch (const Damaged& damage) {
+    return MakeDerivedAnew(file, prepare, damage);
+}
+
+std::unique_ptr<Database> MakeDerivedAnew(const std::string& file, const std::function<void(Database&)>& prepare,
+                                          const Damaged& damage) {
+    base::log::Error("The damaged file {} is made anew: {}", file, damage.Cause());
+    std::error_code ignored;  // then it can't be opened either
+    for (const char* suffix : {"", "-wal", "-shm"}) std::filesystem::remove(file + suffix, ignored);
+    auto database = OpenSqlite(file, Contents::Derived);
+    prepare(*database);
+    return database;
 }
 
 }  // namespace storage
