@@ -112,6 +112,7 @@ int Run(std::span<const char* const> arguments, const server::Restart& restart) 
     base::log::Open(
         {.file = "logs/" + settings.runMode + ".log", .debug = settings.enableDebugLog || settings.runMode != "prod"});
 
+    base::log::Info("Quenrift {}, commit {}", versions::CurrentVersion(), versions::Commit());
     for (const std::string& file : restored)
         base::log::Warning("{} was closed to its own owner, which is mended: a script may have done that", file);
     for (const std::string& key : settings.unusable)

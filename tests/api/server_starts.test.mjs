@@ -2,7 +2,7 @@
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { readFileSync, readdirSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, readdirSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { mysqlSettings, startDatabase } from "../support/databases.mjs";
@@ -74,6 +74,21 @@ test("root may start a service's server once without shutting it out", needsRoot
   assert.match((await tryNode(admin, "shell-script", { code: "echo works", timeout: 10 })).output, /works/);
   const { error } = await admin.post("/v1/data_table/create", { name: "A", columns: [{ name: "a", type: "string" }] });
   assert.equal(error, undefined);
+});
+
+test("a start after a kill stores anew what was left, and says which build it is", async (t) => {
+  const server = await startOneServer({});
+  t.after(server.stop);
+  const admin = await administrator(server);
+  await admin.post("/v1/data_table/create", { name: "A", columns: [{ name: "a", type: "string" }] });
+  await server.kill();
+  // Nobody has used the data tables by then.
+  const log = join(server.folder, "data_tables.db-wal");
+  assert.ok(statSync(log).size > 0);
+  server.output = "";
+  await server.start();
+  assert.equal(existsSync(log), false);
+  assert.match(server.output, /^\[INFO\]: \S+ - Quenrift v[\d.]+, commit \w+/);
 });
 
 test("the server works on when nobody reads its output any more", async (t) => {
