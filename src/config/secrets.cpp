@@ -2,11 +2,14 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <cstddef>
+#include <string_view>
 
 #include "base/crypto/crypto.h"
 #include "base/error.h"
 #include "base/files/files.h"
+#include "config/ini.h"
 
 namespace config {
 namespace {
@@ -25,12 +28,27 @@ constexpr Secret kSecrets[] = {
     {"EmailApprovalLinkKey", &CmdFlag::emailApprovalLinkKey, 8, false},
 };
 
-// Puts lines at the top of the file, since those at its end would belong to its last section.
-void AddSettings(const std::string& program_folder, const std::string& lines) {
+bool IsGiven(std::string_view value) { return !value.empty(); }
+bool IsSwitch(std::string_view value) { return ReadSwitch(value).has_value(); }
+
+// Puts lines at the top of the file, since those at its end would belong to its last section. A line further below
+// counts more, so those with the same key whose value can't be used become comments.
+void AddSettings(const std::string& program_folder, const std::string& lines, bool (*is_usable)(std::string_view)) {
     const std::string path = SecretsFile(program_folder);
     const std::string before = base::ReadFile(path).value_or("");
+    const SettingsFile added(lines);
+    std::string text = lines + (before.empty() ? "" : "\n");
+    for (std::size_t at = 0; at < before.size();) {
+        const std::size_t end = std::min(before.find('\n', at), before.size() - 1) + 1;
+        const std::string_view line = std::string_view(before).substr(at, end - at);
+        ForEachIniLine(line, [&](std::string_view, std::string_view key, std::string_view value) {
+            if (!added.Get("", key).empty() && !is_usable(value)) text += "# ";
+        });
+        text += line;
+        at = end;
+    }
     base::MakeFolder(program_folder + "/conf", 0700);
-    base::WriteFileSafely(path, lines + (before.empty() ? "" : "\n") + before, 0600);
+    base::WriteFileSafely(path, text, 0600);
 }
 
 }  // namespace
@@ -69,7 +87,8 @@ void CompleteSecrets(CmdFlag& flag, const std::string& program_folder, bool has_
     AddSettings(program_folder,
                 "# Drawn at the first start. Keep Salt and CredentialKey: without them no password and no "
                 "credential in the database can be read.\n" +
-                    drawn);
+                    drawn,
+                IsGiven);
 }
 
 void SettleScriptUser(CmdFlag& flag, const std::string& program_folder, bool is_first_start,
@@ -77,14 +96,14 @@ void SettleScriptUser(CmdFlag& flag, const std::string& program_folder, bool is_
     constexpr const char* kKey = "EnableScriptUser";
     if (flag.namesScriptUser) return;
     const SettingsFile kept(base::ReadFile(SecretsFile(program_folder)).value_or(""));
-    if (const std::string decided = kept.Get(flag.runMode, kKey); !decided.empty()) {
-        flag.enableScriptUser = decided == "true";
+    if (const auto decided = ReadSwitch(kept.Get(flag.runMode, kKey))) {
+        flag.enableScriptUser = *decided;
         return;
     }
     if (!is_first_start || !is_possible()) return;
     flag.enableScriptUser = true;
     AddSettings(program_folder,
-                fmt::format("# The server runs as root, and people's scripts must not.\n{} = true\n", kKey));
+                fmt::format("# The server runs as root, and people's scripts must not.\n{} = true\n", kKey), IsSwitch);
 }
 
 }  // namespace config

@@ -22,14 +22,6 @@ namespace {
 
 using base::Lower;
 
-std::optional<bool> Boolean(std::string_view text) {
-    for (const auto yes : {"1", "t", "T", "true", "TRUE", "True", "y", "Y", "yes", "YES", "Yes", "on", "ON", "On"})
-        if (text == yes) return true;
-    for (const auto no : {"0", "f", "F", "false", "FALSE", "False", "n", "N", "no", "NO", "No", "off", "OFF", "Off"})
-        if (text == no) return false;
-    return std::nullopt;
-}
-
 std::vector<std::string> List(std::string_view text) {
     std::vector<std::string> items;
     while (!text.empty()) {
@@ -82,7 +74,7 @@ public:
     }
     bool Switch(const char* key, bool otherwise = false) {
         const std::string value = File(key);
-        const auto read = Boolean(value);
+        const auto read = ReadSwitch(value);
         if (!read && !value.empty()) unusable.emplace_back(key);
         return read.value_or(otherwise);
     }
@@ -128,6 +120,14 @@ std::string SettingsFile::Get(std::string_view run_mode, std::string_view key) c
         if (found != values_.end() && !found->second.empty()) return found->second;
     }
     return {};
+}
+
+std::optional<bool> ReadSwitch(std::string_view text) {
+    for (const auto yes : {"1", "t", "T", "true", "TRUE", "True", "y", "Y", "yes", "YES", "Yes", "on", "ON", "On"})
+        if (text == yes) return true;
+    for (const auto no : {"0", "f", "F", "false", "FALSE", "False", "n", "N", "no", "NO", "No", "off", "OFF", "Off"})
+        if (text == no) return false;
+    return std::nullopt;
 }
 
 void CmdFlag::UpdatePublicHost() {
@@ -197,7 +197,7 @@ CmdFlag InitEnv(const SettingsFile& file, const Environment& environment) {
     flag.fastWorkflowMaxExecTime = read.Number("FastWorkflowMaxExecTime", flag.fastWorkflowMaxExecTime);
 
     flag.enableScriptUser = read.Switch("EnableScriptUser");
-    flag.namesScriptUser = !read.File("EnableScriptUser").empty();
+    flag.namesScriptUser = ReadSwitch(read.File("EnableScriptUser")).has_value();
     flag.enableDocker = read.Switch("EnableDocker");
     flag.appHostAbsolutePath = WithoutLastSlashes(read.File("AppHostAbsolutePath"));
     flag.dockerSubnet = read.File("DockerSubnet", "172.28.0.0/16");

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <functional>
 #include <map>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -101,6 +102,9 @@ public:
 private:
     std::map<std::string, std::string> values_;  // "section\nkey", both in lower case
 };
+
+// What a switch's text in the file says; nothing when it can't be used.
+std::optional<bool> ReadSwitch(std::string_view text);
 
 using Environment = std::function<std::string(const char* name)>;  // "" when absent
 

@@ -81,6 +81,12 @@ TEST(Settings, ValuesThatCannotBeUsedAreNamedAndDoNotCount) {
               std::vector<std::string>{});
 }
 
+TEST(Settings, OnlyAUsableValueSettlesWhetherScriptsHaveUsersOfTheirOwn) {
+    for (const auto& [value, names] :
+         std::map<std::string, bool>{{"yes", true}, {"off", true}, {"sure", false}, {"", false}})
+        EXPECT_EQ(Load("EnableScriptUser = " + value).namesScriptUser, names) << value;
+}
+
 TEST(Settings, CombinationsThatCannotBeAreSwitchedOff) {
     const auto flag =
         Load("EnableSplitTable=on\nEnableSharding=on\nEnableServerless=on\nQcloudSecretId=x\nrunmode=dev");
