@@ -281,7 +281,7 @@ test("a process that ends in order frees its runs at once", async (t) => {
   const time = (await reached(uid, "work", 2)) - gone;
   t.diagnostic(`after SIGTERM a run goes on ${Math.round(time)} ms after the process's end`);
   assert.ok(time < 10_000);
-  assert.ok(!worker.output.slice(worker.output.lastIndexOf("is ready at")).includes("another process left open"));
+  assert.ok(!worker.output.slice(worker.output.lastIndexOf("is ready at")).includes("has ended suddenly"));
   peer.release(`/${uid}/work`);
   assert.equal(await statusOf(uid), "done");
 });

@@ -64,9 +64,14 @@ void Dispatcher::FreeLostRuns(storage::Database& database, Missing& missing) {
     if (!owners.empty())
         for (const state::Member& member : membership.Living()) std::erase(owners, member.id);
     for (const std::int64_t vanished : owners) {
-        const auto free = [&](storage::Connection& connection) { return FreeRunsOf(connection, vanished, true); };
+        std::int64_t waiting = 0;  // with no process
+        const auto free = [&](storage::Connection& connection) {
+            waiting = connection.Count<OpenRun>("where owner=0");
+            return FreeRunsOf(connection, vanished, true);
+        };
         if (const std::int64_t count = database.Write(free, kRunIsolation))
-            base::log::Info("{} runs go on that another process left open", count);
+            base::log::Info("Another process has ended suddenly: {} open runs go on, also those that wait",
+                            count + waiting);
     }
 
     // After a commit whose outcome is unknown, a row may name this member while the run isn't in its memory.
