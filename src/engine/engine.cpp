@@ -402,12 +402,11 @@ void StandardEngine::Finish(runs::Run& run, std::size_t number, const Outcome& o
                                      outcome.error);
         FailRun(run, instance.error);
     } else if (failed && node.app->errorHandler.operation != "ignore") {
-        RouteFailure(run, instance, outcome.error, ready);
+        RouteFailure(run, instance, outcome.error, factory_, ready);
     } else {
         instance.error = outcome.error;
-        // A branch that ends here has won no race: the others go on.
+        if (outcome.winsRace) CancelOtherBranches(run, number);
         if (outcome.kind == Outcome::Kind::BranchEnds) return;
-        CancelOtherBranches(run, number);
         QueueSuccessors(run, number, outcome, factory_, environment_, ready);
     }
 }

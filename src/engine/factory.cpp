@@ -31,6 +31,11 @@ std::unique_ptr<BaseApp> Factory::NewApp(const NodeSetup& setup) const {
     return kind->second.make(setup);
 }
 
+bool Factory::IsJoin(std::string_view key) const {
+    const auto kind = kinds_.find(key);
+    return kind != kinds_.end() && kind->second.mayStart;
+}
+
 bool Factory::MayStart(const runs::Run& run, int node) const {
     const auto kind = kinds_.find(run.Definition().At(node).app->template_);
     return kind == kinds_.end() || !kind->second.mayStart || kind->second.mayStart(run, node);

@@ -38,6 +38,8 @@ public:
     // Throws Error when the node can't be built; its text tells the author why.
     std::unique_ptr<BaseApp> NewApp(const NodeSetup& setup) const;
 
+    // Whether this kind of node decides itself when it starts.
+    bool IsJoin(std::string_view key) const;
     // Whether a join whose branch arrives may start now. The caller has locked the run.
     bool MayStart(const runs::Run& run, int node) const;
 

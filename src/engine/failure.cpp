@@ -14,7 +14,13 @@ std::string MessageOf(const Definition::Node& node, const runs::Instance& failed
     return message && message->is_string() ? std::string(message->get_string()) : failed.error;
 }
 
-void RouteFailure(runs::Run& run, runs::Instance& instance, const std::string& error, std::vector<std::size_t>& ready) {
+int CatcherOf(const Definition& definition, const workflows::AppData& app) {
+    if (app.errorHandler.operation != "catch") return Definition::kUnknown;
+    return definition.Find(Settings(app.parameters).Text("exception_branch"));
+}
+
+void RouteFailure(runs::Run& run, runs::Instance& instance, const std::string& error, const Factory& factory,
+                  std::vector<std::size_t>& ready) {
     const workflows::AppData& app = *run.NodeOf(instance).app;
     instance.error = json::Text(json::ToValue(ErrorData{.workflowId = run.Record().workflowId,
                                                         .workflowName = run.Definition().Document().name,
@@ -23,12 +29,10 @@ void RouteFailure(runs::Run& run, runs::Instance& instance, const std::string& e
                                                         .errorAppInstId = app.instId,
                                                         .error = error,
                                                         .createAt = base::Now()}));
-    if (app.errorHandler.operation == "catch") {
-        const int branch = run.Definition().Find(Settings(app.parameters).Text("exception_branch"));
-        if (branch != Definition::kUnknown) {
-            ready.push_back(QueueWithData(run, branch, instance.error));
-            return;
-        }
+    if (const int branch = CatcherOf(run.Definition(), app); branch != Definition::kUnknown) {
+        const bool is_join = factory.IsJoin(run.Definition().At(branch).app->template_);
+        if (!is_join || MayBegin(run, branch, factory)) ready.push_back(QueueWithData(run, branch, instance.error));
+        return;
     }
     const bool is_first = run.error.empty();
     FailRun(run, instance.error);

@@ -43,6 +43,7 @@ struct Outcome {
     bool isRepeatable = true;           // of Failed: whether the failure policy may run the step again
     std::optional<std::string> outlet;  // of Done: only the node that this parameter names follows
     std::optional<int> successor;       // of Done: only this node of the definition follows
+    bool winsRace = true;               // of BranchEnds: the other branches of its race are cancelled
     bool race = false;                  // of Done: of the nodes that follow, the first to finish cancels the others
     base::Time until;                   // of Waits: its deadline; without one, an earlier step's still holds
     base::Time again;                   // of Waits: it runs again then, too, which is no time-out

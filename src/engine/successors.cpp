@@ -56,6 +56,12 @@ bool HasCaughtFailure(const runs::Run& run, int node) {
 
 }  // namespace
 
+bool MayBegin(const runs::Run& run, int node, const Factory& factory) {
+    const Definition::Node& next = run.Definition().At(node);
+    const bool joins = next.isJoin || factory.IsJoin(next.app->template_);
+    return !joins || next.isInLoop || (!run.HasRun(node) && factory.MayStart(run, node));
+}
+
 void FailRun(runs::Run& run, std::string reason) {
     if (!run.error.empty()) return;
     run.error = std::move(reason);
@@ -100,7 +106,7 @@ void QueueSuccessors(runs::Run& run, std::size_t number, const Outcome& outcome,
             continue;
         }
         const Definition::Node& next = run.Definition().At(successor);
-        if (next.isJoin && !next.isInLoop && (run.HasRun(successor) || !factory.MayStart(run, successor))) {
+        if (!MayBegin(run, successor, factory)) {
             if (run.HasRun(successor) && (node.isAfterFailure || HasCaughtFailure(run, successor)))
                 runs::WorkflowWarn(run.Uid(),
                                    "the branch from {} back to {} is dropped: a node that has run doesn't run again",

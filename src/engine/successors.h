@@ -12,6 +12,10 @@ namespace engine {
 void QueueSuccessors(runs::Run& run, std::size_t number, const Outcome& outcome, const Factory& factory,
                      accounts::EnvVars& environment, std::vector<std::size_t>& ready);
 
+// Whether a node to which a branch comes begins then. Where several come together, it does so once, and a join only
+// when enough have arrived.
+bool MayBegin(const runs::Run& run, int node, const Factory& factory);
+
 // The first branch of an event gateway to finish cancels the other branches.
 void CancelOtherBranches(runs::Run& run, std::size_t number);
 

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "engine/failure.h"
 #include "nodes/nodes.h"
 
 namespace nodes {
@@ -14,16 +15,16 @@ public:
     static bool MayStart(const runs::Run& run, int node) {
         const engine::Settings settings(run.Definition().At(node).parameters);
         const std::vector<int>& previous = run.Definition().At(node).previous;
-        const auto has_finished = [&](int before) { return HasFinished(run, before); };
+        const auto has_finished = [&](int before) { return HasFinished(run, before, node); };
 
         const std::string relation = settings.Text("relation");
         if (relation == "all") return std::ranges::all_of(previous, has_finished);
-        if (relation == "any") return std::ranges::any_of(previous, has_finished);
+        if (relation == "any") return std::ranges::any_of(previous, has_finished) || HasCaught(run, node);
         const json::Value* list = settings.Find("prev_instid_list");
         if (!list || !list->is_array()) return true;
         return std::ranges::all_of(previous, [&](int before) {
             const json::Value inst_id(run.Definition().At(before).app->instId);
-            return std::ranges::count(list->get_array(), inst_id) == 0 || HasFinished(run, before);
+            return std::ranges::count(list->get_array(), inst_id) == 0 || has_finished(before);
         });
     }
 
@@ -32,12 +33,26 @@ public:
     }
 
 private:
-    // However often a node runs, it has finished when none of its passes is open and the newest one went well.
-    static bool HasFinished(const runs::Run& run, int node) {
+    // Whether a failure has led here.
+    static bool HasCaught(const runs::Run& run, int join) {
+        for (int node = 0; node < static_cast<int>(run.Definition().Nodes().size()); ++node) {
+            const runs::Instance* newest = run.Newest(node);
+            if (newest && newest->status == runs::Status::Error && Catches(run, node, join)) return true;
+        }
+        return false;
+    }
+    static bool Catches(const runs::Run& run, int node, int join) {
+        return engine::CatcherOf(run.Definition(), *run.Definition().At(node).app) == join;
+    }
+
+    // However often a node runs, it has finished when none of its passes is open and the newest one went well, or its
+    // failure leads here.
+    static bool HasFinished(const runs::Run& run, int node, int join) {
         const runs::Instance* newest = run.Newest(node);
         if (!newest) return false;
         const bool failed = newest->status == runs::Status::Error;
-        if (failed && run.NodeOf(*newest).app->errorHandler.operation != "ignore") return false;
+        if (failed && run.NodeOf(*newest).app->errorHandler.operation != "ignore" && !Catches(run, node, join))
+            return false;
         if (!failed && newest->status != runs::Status::Done && newest->status != runs::Status::Ignore) return false;
         return std::ranges::all_of(run.Passes(node), [&](int pass) {
             return pass < 0 || runs::IsFinal(run.At(static_cast<std::size_t>(pass)).status);

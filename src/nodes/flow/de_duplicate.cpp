@@ -27,7 +27,10 @@ public:
         const std::string mark = test.empty() ? Mark() : test + "#" + Mark();
         if (seen_data_.Add(record.workflowId, mark, Key(), Execution().SharedId())) return Done(false);
         SetParameter("seen_by", json::Value(seen_data_.RunThatSaw(record.workflowId, mark)));
-        return EndBranch(true);
+        // Other branches may have something new.
+        engine::Outcome outcome = EndBranch(true);
+        outcome.winsRace = false;
+        return outcome;
     }
 
 private:
