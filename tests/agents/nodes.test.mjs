@@ -130,13 +130,14 @@ test("only an administrator lets an agent work outside its project's folder", as
     if (expected) assert.match(error.message, expected, folder);
     else assert.equal(error, undefined, folder);
   }
-  const tried = await tryNode(
-    owner,
-    "agent-app",
-    { agent_uid, input: "x", work_dir: "{{start.output.0.to}}" },
-    { to: "/tmp" },
-  );
-  assert.match(tried.error, /only administrators/);
+  for (const [to, expected] of [
+    ["/tmp", /only administrators/],
+    ["./skills/house", /belongs to the server/],
+    [".", /belongs to the server/],
+  ]) {
+    const named = { agent_uid, input: "x", work_dir: "{{start.output.0.to}}" };
+    assert.match((await tryNode(owner, "agent-app", named, { to })).error, expected);
+  }
 });
 
 test("an agent that a node describes works with tools, asks back and remembers", async () => {

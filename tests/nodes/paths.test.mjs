@@ -1,6 +1,6 @@
 // What names a file of the project means the same file to every node, script and mail.
 import assert from "node:assert/strict";
-import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, readdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import { after, before, test } from "node:test";
 import { administrator } from "../api/people.mjs";
@@ -137,4 +137,35 @@ test("nobody gets what the project's scripts can't read, and a mail's run says w
   const { output } = await tryNode(owner, "email-approval", ask);
   assert.deepEqual(output.MissingAttachments, closed);
   assert.deepEqual(post.mails.find(({ recipient }) => recipient === members[0]).attachments, []);
+});
+
+test("no node writes over what the server runs or has agents follow, however its place is spelled", async () => {
+  mkdirSync(join(space, "skills/house"), { recursive: true });
+  symlinkSync("skills", join(space, "texts"));
+  symlinkSync("mcp.json", join(space, "list.json"));
+  telegram.files.letter = "text";
+  const write = (filename, operation = "overwrite") => ["write-file", { ...text, filename, operation }];
+  const letter = { cred: creds.telegram, file_id: "letter", level: "high" };
+  const cases = [
+    write("mcp.json"),
+    write("/mcp.json", "delete"),
+    write(`space/${basename(space)}/mcp-probe-cache.json`),
+    write("list.json"),
+    write(join(space, "skills/house/SKILL.md"), "append"),
+    write("SKILLS/house/SKILL.md"),
+    write("texts/house/SKILL.md"),
+    write("snippet/daily.py"),
+    write("agent_traces/x"),
+    write("members/ada/notes.txt"),
+    write("agents"),
+    write(".local/lib/python3.11/site-packages/usercustomize.py"),
+    write("node_modules/x/index.js"),
+    ["json-to-csv", { filename: "knowledge/prices", content: '[{"name": "Ada"}]', operation: "overwrite" }],
+    ["download-telegram-file-to-local", { ...letter, storage_path: "skills/" }],
+  ];
+  for (const [kind, settings] of cases)
+    assert.match((await tryNode(owner, kind, settings)).error, /belongs to the server/, JSON.stringify(settings));
+  assert.deepEqual(readdirSync(join(space, "skills/house")), []);
+  for (const free of ["agents.txt", "reports/skills/a.txt"])
+    assert.equal((await tryNode(owner, ...write(free))).output.written, text.content.length);
 });

@@ -43,11 +43,6 @@ std::optional<fs::path> PlaceOf(const base::Folder& folder, const fs::path& path
     return std::nullopt;
 }
 
-// Ids of conversations may hold any characters.
-fs::path SentFilesOf(const std::string& conversation) {
-    return fs::path("chats") / base::Sha256(conversation).substr(0, 32);
-}
-
 // As cards name it.
 std::string Named(const std::string& project, const fs::path& folder) { return fs::path("space") / project / folder; }
 
@@ -128,7 +123,13 @@ void WorkPlaces::WorkIn(Asker& asker, std::string& work_dir, const fs::path& nod
     work_dir = Named(asker.project, node_folder);
     if (asker.conversation.empty()) return;
     asker.sharedDir =
-        std::exchange(work_dir, Named(asker.project, SentFilesOf(asker.conversation) / "work" / node_folder));
+        std::exchange(work_dir, Named(asker.project, ChatFolder(asker.conversation) / "work" / node_folder));
+}
+
+// Ids of conversations may hold any characters. One that belongs to no platform has the id of a run.
+fs::path WorkPlaces::ChatFolder(const std::string& conversation) {
+    return fs::path(kChats) / (conversation.starts_with('#') ? kRunPrefix + conversation.substr(1)
+                                                             : base::Sha256(conversation).substr(0, 32));
 }
 
 std::string WorkPlaces::TakeFiles(const WorkPlace& place, const std::string& project,
@@ -148,7 +149,7 @@ std::string WorkPlaces::TakeFiles(const WorkPlace& place, const std::string& pro
         };
         // Within the project no link leads out, whatever its scripts put there.
         const fs::path name = space.Add(place.sentFiles / inner->filename(), kFileMode, copy).filename();
-        const std::string shown = ProjectSpaceDir(project) / place.sentFiles / name;
+        const std::string shown = place.projectDir / place.sentFiles / name;
         boost::replace_all(text, path, shown);
         boost::replace_all(text, short_path, shown);
     }
@@ -175,7 +176,7 @@ WorkPlace WorkPlaces::Of(const Asker& asker, const std::string& agent, const std
             place.skillFolders.push_back({*settled, std::move(folder.folder)});
         }
     if (!asker.conversation.empty()) {
-        place.sentFiles = SentFilesOf(asker.conversation);
+        place.sentFiles = ChatFolder(asker.conversation);
         if (const auto settled = project.Find(place.sentFiles)) place.readDirs.push_back(*settled);
     }
     if (!asker.sharedDir.empty())
@@ -188,14 +189,10 @@ WorkPlace WorkPlaces::Of(const Asker& asker, const std::string& agent, const std
         place.isInProject = choice.isInProject;
         place.workDir = choice.isInProject ? project.Make(choice.path, kFolderMode)
                                            : base::Folder(choice.path).Make({}, kFolderMode);
-        const auto inner = base::RestWithin(space, place.workDir);
-        place.shownDir = inner ? ProjectSpaceDir(asker.project) : place.workDir;
-        if (inner && !inner->empty()) place.shownDir /= *inner;
         return place;
     }
     const fs::path own = MemberFolder(asker.user);
     place.workDir = project.Make(own, kFolderMode);
-    place.shownDir = ProjectSpaceDir(asker.project) / own;
     // Somebody who might write earlier could keep other folders by a link to them.
     if (place.workDir != space / own) base::ThrowInvalid(own.native() + " is a link: only a folder can be worked in");
     place.readDirs.push_back(space);

@@ -23,9 +23,8 @@ namespace agents {
 // settled when the run begins: they are whole, without links, and are never resolved again.
 struct WorkPlace {
     std::filesystem::path projectDir;
-    std::filesystem::path workDir;   // all that its tools change lies in it
-    std::filesystem::path shownDir;  // the same as agents read it: by the server's folder, whose "space" may be a link
-    bool isInProject = true;         // else an administrator has chosen it
+    std::filesystem::path workDir;  // all that its tools change lies in it
+    bool isInProject = true;        // else an administrator has chosen it
     std::vector<SkillFolder> skillFolders;
     std::filesystem::path sharedDir;    // what all chats with its node read; "": none
     std::filesystem::path sentFiles;    // within the project's folder: what the person has sent who talks to the agent
@@ -58,6 +57,12 @@ public:
     // Has the agent of a node work in this folder of the project, and in one of its own for each chat: what it notes
     // down for one person is nothing for others.
     static void WorkIn(Asker& asker, std::string& work_dir, const std::filesystem::path& node_folder);
+
+    // Within the project's folder: what somebody has sent in a chat, with the folders in which agents work for this
+    // person ("work/<workflow>/<node>"). Runs that may have a chat behind them, but none that is known, have their own.
+    static std::filesystem::path ChatFolder(const std::string& conversation);
+    static constexpr const char* kChats = "chats";
+    static constexpr const char* kRunPrefix = "run-";
 
     // Copies files of the project that a text names, by whole paths or from the server's folder, to where an agent can
     // read them, but none that works for somebody else. Returns the text with their new paths.

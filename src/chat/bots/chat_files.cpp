@@ -10,6 +10,7 @@
 #include "base/text/utf8.h"
 #include "chat/platforms/post.h"
 #include "scripts/runner.h"
+#include "workspace/files/project_files.h"
 #include "workspace/files/uploads.h"
 
 namespace chat {
@@ -68,16 +69,20 @@ base::NamedFile ChatFiles::Find(const std::string& project, const std::string& p
 
 std::string ChatFiles::Download(const std::string& project, std::string_view platform, std::string_view name,
                                 http::Outgoing request) const {
-    return DownloadInto(project, std::string(platform) + "/chat", name, std::move(request));
+    return DownloadInto(project, FolderOf(platform), name, std::move(request));
 }
 
 std::string ChatFiles::DownloadInto(const std::string& project, const std::string& folder, std::string_view name,
                                     http::Outgoing request) const {
     std::optional<Place> place;
-    if (const auto inner = scripts_.PathWithin(project, folder))
+    if (const auto inner = scripts_.PathWithin(project, folder)) {
         place = {spaces_.Inner(project), *inner,
                  folder.starts_with('/') ? scripts_.PathOf(project, {}) : fs::path("space") / project};
-    else place = FindMore(folder);
+        if (workspace::IsServersOwn(place->top, *inner / SafeName(name)))
+            base::ThrowInvalid(folder + " belongs to the server", base::Because("servers_own").With("value", folder));
+    } else {
+        place = FindMore(folder);
+    }
     if (!place) Refuse(folder);
     const fs::path file = place->top.Add(place->path / SafeName(name), kMode, [&](const base::Folder::Sink& add) {
         request.timeLimit = 10min;

@@ -21,7 +21,10 @@ std::string ProjectFileNode::Name(const std::string& written) const {
     if (!workspace::ProjectFiles::IsAllowed(written))
         Refuse("invalid filepath", base::Because("file_name").At("filename").With("value", written));
     const auto inner = scripts_.PathWithin(Project(), written);
-    return std::string(workspace::WithoutSlashes(inner ? inner->native() : written));
+    std::string name(workspace::WithoutSlashes(inner ? inner->native() : written));
+    if (workspace::IsServersOwn(files_.FolderOf(Project()), name))
+        Refuse("this file belongs to the server", base::Because("servers_own").At("filename").With("value", name));
+    return name;
 }
 
 const std::string& ProjectFileNode::Project() const { return Execution().Record().project; }

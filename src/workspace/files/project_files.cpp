@@ -5,12 +5,17 @@
 #include "base/crypto/crypto.h"
 #include "base/error.h"
 #include "base/log/log.h"
+#include "base/text/characters.h"
 
 namespace workspace {
 namespace {
 
 constexpr mode_t kFileMode = 0644;
 constexpr mode_t kFolderMode = 0755;
+
+constexpr const char* kServersOwn[] = {
+    "mcp.json", "mcp-probe-cache.json", "agent_traces", "agents", "chats", "knowledge",
+    "members",  "node_modules",         "skills",       "snippet"};
 
 [[noreturn]] void Refuse(const char* cause) {
     throw base::Error(base::codes::kIllegalParams, std::string(base::codes::kIllegalParams), cause);
@@ -30,7 +35,35 @@ const char* FaultIn(std::string_view path) {
     return nullptr;
 }
 
+// Where a write to this path ends up, in small letters: a shared file system may ignore their case.
+std::filesystem::path TargetOf(std::filesystem::path path) {
+    constexpr int kMaxLinks = 40;  // as the system has it
+    std::error_code missing;
+    // Also a link to what isn't there yet.
+    for (int links = 0; links < kMaxLinks && std::filesystem::is_symlink(path, missing); ++links)
+        path = path.parent_path() / std::filesystem::read_symlink(path, missing);
+    const std::filesystem::path target = std::filesystem::weakly_canonical(path, missing);
+    return base::LowerUnicode((missing ? path : target).native());
+}
+
+// The folder is the home of the project's scripts, in which programs look for settings and modules under hidden names.
+// Nodes hand each other the files of their run, which have one, too.
+bool IsOfHome(const std::filesystem::path& path) {
+    const std::string name = path.empty() ? "" : path.begin()->native();
+    return name.starts_with('.') && !name.starts_with(".run-");
+}
+
 }  // namespace
+
+bool IsServersOwn(const base::Folder& space, const std::filesystem::path& path) {
+    const std::filesystem::path top = space.Make({}, kFolderMode);
+    const std::filesystem::path target = TargetOf(top / path);
+    if (IsOfHome(base::RestWithin(TargetOf(top), target).value_or(""))) return true;
+    return std::ranges::any_of(kServersOwn, [&](const char* name) {
+        const std::filesystem::path own = TargetOf(top / name);
+        return base::IsWithin(own, target) || base::IsWithin(target, own);
+    });
+}
 
 std::string_view WithoutSlashes(std::string_view path) {
     while (path.starts_with('/')) path.remove_prefix(1);

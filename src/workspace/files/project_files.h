@@ -19,6 +19,11 @@ std::string_view WithoutSlashes(std::string_view path);
 // way.
 inline constexpr const char* kSecretFiles[] = {"mcp.json", "mcp-probe-cache.json", "agent_traces"};
 
+// Whether a path within a project's folder, `space`, is or holds a place that the server keeps for itself, or lies in
+// one: it or the project's scripts run what is there, or agents follow it. People change these on the pages, and their
+// agents do. Nodes refuse them wherever a workflow's data may name what they write, for a stranger may have sent it.
+bool IsServersOwn(const base::Folder& space, const std::filesystem::path& path);
+
 // The files that each project has in a folder of its own, "space/<project>", for people, workflows and agents alike.
 // Paths are those that people name, relative to that folder. All operations throw Error; those for a path that isn't
 // allowed have the code illegalParams, and their cause says why.
