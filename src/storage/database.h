@@ -61,13 +61,15 @@ public:
     std::vector<Table> tables;
 };
 
-// What a write sees of others on MySQL. SQLite has one writer, so there both are the same.
+// What a write sees of others on MySQL. SQLite has one writer, so there only `Large` makes a difference.
 enum class Isolation {
     Serializable,   // as if transactions ran one after the other
     ReadCommitted,  // it locks only the rows that it changes, and each statement sees what is committed by then
     // For a job that only inserts rows of its own: `WriteLater` commits it in one transaction with others like it. When
     // one of them fails or would have to wait, each gets a transaction of its own.
     Shared,
+    // ReadCommitted for a job that writes megabytes: on SQLite others pass those that wait.
+    Large,
 };
 
 class Database {

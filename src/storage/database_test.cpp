@@ -332,6 +332,33 @@ TEST_P(DatabaseTest, TransactionsAreWhole) {
               100 * kAccounts);
 }
 
+TEST(SqliteWriter, OthersPassLargeJobsThatWait) {
+    const TestDatabase home;
+    const auto database = home.Open();
+    std::promise<void> queued;
+    std::string order;  // the writer runs one job after the other
+    std::vector<std::future<void>> ends;
+    const auto add = [&](char name, Isolation isolation) {
+        auto end = std::make_shared<std::promise<void>>();
+        ends.push_back(end->get_future());
+        database->WriteLater([&order, name](Connection&) { order += name; },
+                             [end](const std::exception_ptr&) { end->set_value(); }, isolation);
+    };
+    std::promise<void> begun;
+    database->WriteLater(
+        [&, has_begun = false](Connection&) mutable {
+            if (!std::exchange(has_begun, true)) begun.set_value();
+            queued.get_future().wait();
+        },
+        [](const std::exception_ptr&) {}, Isolation::Large);
+    begun.get_future().wait();
+    for (const char name : {'A', 'B', 'C'}) add(name, Isolation::Large);
+    for (const char name : {'x', 'y'}) add(name, Isolation::ReadCommitted);
+    queued.set_value();
+    for (const auto& end : ends) end.wait();
+    EXPECT_EQ(order, "xyABC");
+}
+
 INSTANTIATE_TEST_SUITE_P(Sqlite, DatabaseTest, testing::Values(TestDatabase::Kind::Sqlite));
 INSTANTIATE_TEST_SUITE_P(Mysql, DatabaseTest, testing::Values(TestDatabase::Kind::Mysql));
 

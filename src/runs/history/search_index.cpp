@@ -10,6 +10,7 @@
 #include "base/log/log.h"
 #include "base/text/characters.h"
 #include "runs/live/search_text.h"
+#include "runs/records/excerpt.h"
 #include "runs/records/execution_rows.h"
 #include "runs/saving/run_rows.h"
 #include "runs/saving/stored_passes.h"
@@ -267,8 +268,9 @@ std::vector<SearchIndex::Text> SearchIndex::MissingTexts(const std::vector<std::
 }
 
 std::string SearchIndex::TextOf(storage::Connection& connection, std::int64_t id) {
-    const std::optional<Execution> execution = connection.Find<Execution>("where id=?", id);
+    std::optional<Execution> execution = connection.Find<Execution>("where id=?", id);
     if (!execution) return {};
+    execution->workflowOutput = ReadOutput(execution->triggerData, std::move(execution->workflowOutput));
     try {
         const StoredPasses passes(connection, *execution, definitions_);
         return base::WithSpreadCharacters(ExtractSearchText(*execution, &passes));

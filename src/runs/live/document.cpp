@@ -2,7 +2,12 @@
 
 #include <algorithm>
 #include <iterator>
+#include <map>
+#include <optional>
 #include <utility>
+#include <vector>
+
+#include "runs/records/excerpt.h"
 
 namespace runs {
 namespace {
@@ -88,17 +93,26 @@ std::int64_t Shorten(workflows::AppData& app, std::size_t left) {
     return lost;
 }
 
+// What stands in the run's trigger data of an instance's large texts, so that its row needn't hold it.
+struct FromTrigger {
+    std::optional<Excerpt> output;          // as JSON
+    std::map<std::string, Excerpt> texts;   // settings
+    std::map<std::string, Excerpt> values;  // settings, as JSON
+
+    bool empty() const { return !output && texts.empty() && values.empty(); }
+};
+BOOST_DESCRIBE_STRUCT(FromTrigger, (), (output, texts, values))
+
+constexpr std::string_view kFromTrigger = "fromTrigger";
+// The settings that equal the output.
 constexpr std::string_view kSameAsOutput = "sameAsOutput";
 
-// The settings that equal a large output. A node that only hands on a text would store it twice, which a database may
-// refuse.
-json::Array CopiesOf(const json::Value& output, const json::Object& parameters) {
-    constexpr std::size_t kLarge = 1 << 20;
-    json::Array names;
-    if (!output.is_string() || output.get_string().size() < kLarge) return names;
-    for (const auto& [key, value] : parameters)
-        if (value == output) names.emplace_back(key);
-    return names;
+bool IsLarge(const json::Value& value) { return value.is_string() && value.get_string().size() >= kLargeText; }
+
+bool Take(std::string_view data, std::string_view key, const json::Value& value, FromTrigger& found) {
+    if (const auto text = FindExcerpt(data, value.get_string())) return found.texts.emplace(key, *text).second;
+    const auto json = FindExcerpt(data, json::Text(value));
+    return json && found.values.emplace(key, *json).second;
 }
 
 }  // namespace
@@ -109,26 +123,34 @@ const json::Value& OutputOf(const Instance& instance) {
 }
 
 // Written member by member: to gather an object first would copy the results of every step of every run.
-std::string StoredRuntime(const Run& run, const Instance& instance) {
+std::string StoredRuntime(const Run& run, const Instance& instance, std::string_view data) {
     std::string text = R"({"runtime":{)";
     const auto add = [&](std::string_view key, const std::string& value) {
         if (text.back() != '{') text += ',';
         text.append(1, '"').append(key).append("\":").append(value);
     };
+    FromTrigger found;
     // A process of the version before takes missing ones for none, which only matters while the run goes on.
     if (instance.parameters || !IsFinal(instance.status)) {
         const json::Object& parameters = instance.parameters ? *instance.parameters : run.NodeOf(instance).parameters;
-        const json::Array same = CopiesOf(OutputOf(instance), parameters);
-        if (same.empty()) {
+        if (std::ranges::none_of(parameters, [](const auto& one) { return IsLarge(one.value()); })) {
             add("parameters", json::Text(parameters));
         } else {
-            json::Object others = parameters;
-            for (const json::Value& name : same) others.erase(name.get_string());
+            json::Object others;
+            json::Array same;
+            for (const auto& [key, value] : parameters)
+                if (IsLarge(value) && value == OutputOf(instance)) same.emplace_back(key);
+                else if (!IsLarge(value) || !Take(data, key, value, found)) others.emplace(key, value);
             add("parameters", json::Text(others));
-            add(kSameAsOutput, json::Text(same));
+            if (!same.empty()) add(kSameAsOutput, json::Text(same));
         }
     }
-    if (instance.output) add("output", "[" + json::Text(*instance.output) + "]");
+    if (instance.output) {
+        const std::string output = json::Text(*instance.output);
+        found.output = FindExcerpt(data, output);
+        if (!found.output) add("output", "[" + output + "]");
+    }
+    if (!found.empty()) add(kFromTrigger, json::Text(json::ToValue(found)));
     if (instance.startAt != base::Time{}) add("startAt", '"' + base::TimeText(instance.startAt) + '"');
     if (instance.endAt != base::Time{}) add("endAt", '"' + base::TimeText(instance.endAt) + '"');
     if (!instance.error.empty()) add("error", json::Text(json::Value(instance.error)));
@@ -136,13 +158,19 @@ std::string StoredRuntime(const Run& run, const Instance& instance) {
     return text += "}}";
 }
 
-void TakeRuntime(const std::string& stored, Instance& instance) {
+void TakeRuntime(const std::string& stored, std::string_view data, Instance& instance) {
     const json::Value app = json::Parse(stored);
     const json::Value* const found = app.is_object() ? json::Find(app.get_object(), "runtime") : nullptr;
     if (!found || !found->is_object()) return;
     auto runtime = json::To<workflows::AppRuntimeData>(*found);
     if (json::Find(found->get_object(), "parameters")) instance.parameters = std::move(runtime.parameters);
     if (!runtime.output.empty()) instance.output = std::move(runtime.output.front());
+    if (const json::Value* here = json::Find(found->get_object(), kFromTrigger)) {
+        const auto from = json::To<FromTrigger>(*here);
+        if (from.output) instance.output = json::Parse(ReadExcerpt(data, *from.output));
+        for (const auto& [key, text] : from.texts) (*instance.parameters)[key] = ReadExcerpt(data, text);
+        for (const auto& [key, json] : from.values) (*instance.parameters)[key] = json::Parse(ReadExcerpt(data, json));
+    }
     if (const json::Value* same = json::Find(found->get_object(), kSameAsOutput))
         for (const json::Value& name : same->as_array()) (*instance.parameters)[name.as_string()] = *instance.output;
     instance.error = std::move(runtime.error);

@@ -7,10 +7,10 @@
 namespace runs {
 
 // What the row of an instance holds of its node: the input and output of this one pass. The run's document has the
-// rest.
-std::string StoredRuntime(const Run& run, const Instance& instance);
+// rest, and `data`, the run's trigger data, the large texts that stand there, too; "" if the row shall hold them all.
+std::string StoredRuntime(const Run& run, const Instance& instance, std::string_view data);
 // The inverse of StoredRuntime. Older rows hold the whole node.
-void TakeRuntime(const std::string& stored, Instance& instance);
+void TakeRuntime(const std::string& stored, std::string_view data, Instance& instance);
 
 // An empty list for one that has given none.
 const json::Value& OutputOf(const Instance& instance);

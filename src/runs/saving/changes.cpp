@@ -6,6 +6,7 @@
 #include "base/text/characters.h"
 #include "runs/live/document.h"
 #include "runs/live/search_text.h"
+#include "runs/records/excerpt.h"
 #include "runs/records/execution_rows.h"
 #include "runs/records/open_run_rows.h"
 #include "runs/saving/run_rows.h"
@@ -28,7 +29,16 @@ bool Changes::OnlyInserts() const {
            variables_.empty() && taken_.nodeWrites.empty() && cancellations_.empty();
 }
 
-Changes::Changes(Run& run, base::UidGenerator& uids, bool spreads_characters)
+bool Changes::AreLarge() const {
+    constexpr std::size_t kLarge = 1 << 20;
+    std::size_t bytes = stored_output_ ? 0 : execution_.workflowOutput.size();
+    if (insert_) bytes += execution_.triggerData.size() + execution_.apps.size();
+    for (const auto* rows : {&new_instances_, &changed_instances_})
+        for (const AppInst& row : *rows) bytes += row.apps.size() + row.triggerData.size();
+    return bytes >= kLarge;
+}
+
+Changes::Changes(Run& run, base::UidGenerator& uids, bool is_sqlite)
     : then(run.saves.Begin()),
       is_empty_(!run.HasUnsaved()),
       stored_in_(run.storedIn),
@@ -44,18 +54,22 @@ Changes::Changes(Run& run, base::UidGenerator& uids, bool spreads_characters)
         if (run.refusals > 0) execution_.triggerData.clear();
         if (run.IsFast()) {
             workflows::WorkflowData document = Document(Passes(run), kAllOutputs).document;
-            document.triggerData = execution_.triggerData;
+            document.triggerData.clear();  // the row has them
             execution_.apps = json::Text(json::ToValue(document));
         } else if (IsFinal(run.status)) {
             const Passes passes(run);
             execution_.searchText = ExtractSearchText(execution_, &passes);
-            if (spreads_characters) execution_.searchText = base::WithSpreadCharacters(execution_.searchText);
+            if (is_sqlite) execution_.searchText = base::WithSpreadCharacters(execution_.searchText);
         }
+        if (is_sqlite) stored_output_ = StoredOutput(execution_);
         insert_ = !std::exchange(run.isStored, true);
         update_ = !insert_;
     }
+    // A cluster is upgraded process by process, and an older one that takes the run over must find all in its rows.
+    const bool has_excerpts = (is_sqlite || IsFinal(run.status)) && run.refusals == 0;
+    const std::string_view data = has_excerpts ? std::string_view(run.Record().triggerData) : "";
     new_instances_.reserve(taken_.instances.size());
-    for (const std::size_t number : taken_.instances) TakeInstance(run, number, uids);
+    for (const std::size_t number : taken_.instances) TakeInstance(run, number, data, uids);
     for (const std::string& name : taken_.variables) variables_.push_back(run.Variables().at(name));
     for (const auto& [number, reason] : taken_.cancelled) {
         const Instance& instance = run.At(number);
@@ -63,7 +77,7 @@ Changes::Changes(Run& run, base::UidGenerator& uids, bool spreads_characters)
     }
 }
 
-void Changes::TakeInstance(Run& run, std::size_t number, base::UidGenerator& uids) {
+void Changes::TakeInstance(Run& run, std::size_t number, std::string_view data, base::UidGenerator& uids) {
     Instance& instance = run.At(number);
     const workflows::AppData& app = *run.NodeOf(instance).app;
     const Ledger::State state = run.ledger.At(number);
@@ -74,7 +88,7 @@ void Changes::TakeInstance(Run& run, std::size_t number, base::UidGenerator& uid
                 .nodeId = app.instId,
                 .template_ = app.template_,
                 .project = run.Record().project,
-                .apps = StoredRuntime(run, instance),
+                .apps = StoredRuntime(run, instance, data),
                 .status = std::string(Text(instance.status)),
                 .state = static_cast<std::int64_t>(state),
                 .tries = instance.tries,
@@ -199,15 +213,25 @@ RunTables Changes::TablesIn(storage::Connection& connection) const {
     return {connection, stored_in_ ? *stored_in_ : WeekForNewRun(connection, open_.uid), open_.project};
 }
 
-void Changes::WriteRows(storage::Connection& connection) {
-    const RunTables tables = TablesIn(connection);
-    constexpr std::string_view kDelay = "where execution_uid=? and app_inst_id=? and `index`=? and loop_index=?";
+void Changes::WriteExecution(const RunTables& tables) {
+    // The nodes' own writes and another try get the output itself.
+    const auto swap = [this] {
+        if (stored_output_) std::swap(execution_.workflowOutput, *stored_output_);
+    };
+    swap();
+    const std::shared_ptr<void> swap_back(nullptr, [&](void*) { swap(); });
     if (insert_) {
         execution_.id = 0;
         tables.Append(execution_);
     } else if (update_) {
         UpdateExecution(tables, execution_);
     }
+}
+
+void Changes::WriteRows(storage::Connection& connection) {
+    const RunTables tables = TablesIn(connection);
+    constexpr std::string_view kDelay = "where execution_uid=? and app_inst_id=? and `index`=? and loop_index=?";
+    WriteExecution(tables);
     for (AppInst& row : new_instances_) {
         row.id = 0;
         tables.Append(row);

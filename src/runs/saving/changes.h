@@ -28,12 +28,14 @@ public:
 class Changes {
 public:
     // Takes them from the run, which the caller has locked, together with the steps that wait for this save.
-    // `spreads_characters`: as the full-text index wants the search text.
-    Changes(Run& run, base::UidGenerator& uids, bool spreads_characters);
+    // `is_sqlite` says which database they are for.
+    Changes(Run& run, base::UidGenerator& uids, bool is_sqlite);
 
     bool IsEmpty() const { return is_empty_; }
     // Whether they are all of a run that has no rows yet and needs none in `open_run`.
     bool OnlyInserts() const;
+    // How others wait for the transaction that writes them.
+    bool AreLarge() const;
 
     // Throws Fenced. `again`: an earlier try failed and may have been committed all the same; then nothing is written
     // twice.
@@ -57,12 +59,13 @@ private:
         DueTime after;
     };
 
-    void TakeInstance(Run& run, std::size_t number, base::UidGenerator& uids);
+    void TakeInstance(Run& run, std::size_t number, std::string_view data, base::UidGenerator& uids);
     bool PassFence(storage::Connection& connection, bool again);
     bool TouchExecution(storage::Connection& connection) const;
     bool RaiseFence(storage::Connection& connection, bool again);
     bool DeleteOpenRow(storage::Connection& connection, bool again);
     void WriteRows(storage::Connection& connection);
+    void WriteExecution(const RunTables& tables);
     RunTables TablesIn(storage::Connection& connection) const;
 
     const bool is_empty_;
@@ -73,8 +76,9 @@ private:
     bool deletes_signals_ = false;
 
     const Unsaved taken_;
-    std::vector<std::size_t> new_;  // those of its instances that had no row
-    Execution execution_;           // only the uid when nothing else of it is needed
+    std::vector<std::size_t> new_;              // those of its instances that had no row
+    Execution execution_;                       // only the uid when nothing else of it is needed
+    std::optional<std::string> stored_output_;  // what the row gets in place of its output
     bool insert_ = false;
     bool update_ = false;
     std::vector<AppInst> new_instances_;

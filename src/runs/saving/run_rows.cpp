@@ -8,6 +8,7 @@
 #include "runs/live/run_log.h"
 #include "runs/live/search_text.h"
 #include "runs/records/delay_appinst_queue.h"
+#include "runs/records/excerpt.h"
 #include "runs/records/run_tables.h"
 
 namespace runs {
@@ -20,15 +21,19 @@ void AddResults(std::vector<Result>& results, const RunTables& tables, const std
                 std::span<const std::string_view> uids) {
     const std::size_t count = uids.size() == 1 ? 1 : kUidsPerQuery;
     const std::string sql =
-        "select uid, project, status, workflow_output, error from " + tables.Executions() + " where uid " + In(count);
+        "select uid, project, status, workflow_output, error, "
+        "case substr(workflow_output, 1, ?) when ? then trigger_data else '' end from " +
+        tables.Executions() + " where uid " + In(count);
     for (std::size_t first = 0; first < uids.size(); first += count) {
-        std::vector<storage::Bound> values;
+        std::vector<storage::Bound> values = {static_cast<std::int64_t>(kExcerptMark.size()), kExcerptMark};
         for (std::size_t at = first; at < first + count; ++at) values.emplace_back(uids[std::min(at, uids.size() - 1)]);
         for (const auto rows = tables.Run(sql, std::move(values)); rows->Next();) {
             const Status status = ToStatus(rows->Text(2));
             if (rows->Text(1) == project && (IsFinal(status) || status == Status::Stopping))
-                results.push_back(
-                    {.uid = rows->Text(0), .status = status, .output = rows->Text(3), .error = rows->Text(4)});
+                results.push_back({.uid = rows->Text(0),
+                                   .status = status,
+                                   .output = ReadOutput(rows->Text(5), rows->Text(3)),
+                                   .error = rows->Text(4)});
         }
     }
 }
@@ -64,9 +69,11 @@ void RestoreWait(Instance& instance, const DelayAppinstQueue& row) {
 
 std::optional<Execution> ReadExecution(storage::Connection& connection, const std::string& project,
                                        const std::string& uid) {
-    return FindInWeeks(connection, WeeksToSearch(connection, uid), {}, [&](const RunTables& tables) {
+    auto execution = FindInWeeks(connection, WeeksToSearch(connection, uid), {}, [&](const RunTables& tables) {
         return tables.Find<Execution>("where uid=? and project=?", uid, project);
     });
+    if (execution) execution->workflowOutput = ReadOutput(execution->triggerData, std::move(execution->workflowOutput));
+    return execution;
 }
 
 RunPtr ReadRun(storage::Connection& connection, Execution execution, workflows::Definitions& definitions) {
@@ -104,7 +111,7 @@ RunPtr ReadRun(storage::Connection& connection, Execution execution, workflows::
         }
         if (const auto delay = delays.find({row.nodeId, row.index, row.loopIndex}); delay != delays.end())
             RestoreWait(instance, delay->second);
-        TakeRuntime(row.apps, instance);
+        TakeRuntime(row.apps, run->Record().triggerData, instance);
         auto state = static_cast<Ledger::State>(row.state);
         // A step without external effects may simply run again, and so may one whose work is done (`BaseApp::Keep`) or
         // that goes on after a wait; one that was stopped while it ran is over.

@@ -37,6 +37,11 @@ Failure Examine(const std::exception_ptr& failure) {
     }
 }
 
+storage::Isolation IsolationOf(const Changes& changes, bool is_first_try) {
+    if (changes.AreLarge()) return storage::Isolation::Large;
+    return is_first_try && changes.OnlyInserts() ? storage::Isolation::Shared : kRunIsolation;
+}
+
 // Lets a thread wait for a call that may also be discarded.
 struct Latch {
     void Open(bool was_called) {
@@ -61,18 +66,19 @@ RunWriter::RunWriter(storage::Databases& databases, base::UidGenerator& uids, Ba
       background_(background),
       observers_(observers),
       events_(std::move(events)),
-      has_text_index_(databases.Main().Read([](storage::Connection& connection) { return connection.IsSqlite(); })) {}
+      is_sqlite_(databases.Main().Read([](storage::Connection& connection) { return connection.IsSqlite(); })) {}
 
 void RunWriter::SaveFirst(std::span<const RunPtr> runs, const Write& also) {
     std::vector<ChangesPtr> changes;
     for (const RunPtr& run : runs) changes.push_back(Take(*run));
+    const bool is_large = std::ranges::any_of(changes, [](const ChangesPtr& of_one) { return of_one->AreLarge(); });
     databases_.OfProject(runs.front()->Record().project)
         .Write(
             [&](storage::Connection& connection) {
                 for (const ChangesPtr& of_one : changes) of_one->Write(connection, observers_, false);
                 if (also) also(connection);
             },
-            kRunIsolation);
+            is_large ? storage::Isolation::Large : kRunIsolation);
     for (std::size_t at = 0; at < runs.size(); ++at) Saved(runs[at], changes[at]);
 }
 
@@ -97,7 +103,7 @@ bool RunWriter::SaveNow(const RunPtr& run, std::stop_token stop, std::chrono::mi
 RunWriter::ChangesPtr RunWriter::Take(Run& run) {
     const std::lock_guard lock(run.mutex);
     // Dropping a run cancels its instances in memory only: that must never be stored.
-    return run.IsDropped() ? nullptr : std::make_shared<Changes>(run, uids_, has_text_index_);
+    return run.IsDropped() ? nullptr : std::make_shared<Changes>(run, uids_, is_sqlite_);
 }
 
 void RunWriter::Submit(const RunPtr& run, const ChangesPtr& changes, Tries tries) {
@@ -127,7 +133,7 @@ void RunWriter::Submit(const RunPtr& run, const ChangesPtr& changes, Tries tries
             if (failure) Retry(run, changes, tries, failure);
             else Saved(run, changes);
         },
-        tries.failed == 0 && changes->OnlyInserts() ? storage::Isolation::Shared : kRunIsolation);
+        IsolationOf(*changes, tries.failed == 0));
 }
 
 void RunWriter::Retry(const RunPtr& run, const ChangesPtr& changes, Tries tries, const std::exception_ptr& thrown) {

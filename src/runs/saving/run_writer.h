@@ -66,7 +66,7 @@ private:
     Background& background_;
     const Observers& observers_;
     const Events events_;
-    const bool has_text_index_;
+    const bool is_sqlite_;
     std::mutex mutex_;
     std::condition_variable changed_;
     std::size_t saves_ = 0;

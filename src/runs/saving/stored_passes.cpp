@@ -89,7 +89,7 @@ std::size_t StoredPasses::ReadRows(std::span<const int> numbers, std::vector<Ins
         Instance& instance = instances[static_cast<std::size_t>(place - numbers.begin())];
         const std::string stored = found->Text(1);
         bytes += stored.size();
-        TakeRuntime(stored, instance);
+        TakeRuntime(stored, OfRun().Record().triggerData, instance);
         instance.status = ToStatus(found->Text(2));
     }
     return bytes;

@@ -43,10 +43,10 @@ public:
           readers_(file) {}
     ~SqliteDatabase() override { callbacks_.Finish(); }
 
-    void RunWriteLater(Job work, Done done, Isolation) override {
+    void RunWriteLater(Job work, Done done, Isolation isolation) override {
         Scope::RefuseNestedWrite();
         callbacks_.Expect();
-        writer_.Add({std::move(work), std::move(done)});
+        writer_.Add({.work = std::move(work), .done = std::move(done), .isLarge = isolation == Isolation::Large});
     }
 
     void Prepare(const std::vector<Table>& tables) override {
@@ -102,7 +102,7 @@ protected:
         job(*connection);
     }
 
-    void RunWrite(const Job& job, Isolation) override { WriteAndWait(job); }
+    void RunWrite(const Job& job, Isolation isolation) override { WriteAndWait(job, isolation == Isolation::Large); }
 
 private:
     // All reads of one job see the same state.
@@ -152,7 +152,7 @@ private:
         }
     }
 
-    void WriteAndWait(const std::function<void(SqliteConnection&)>& work) {
+    void WriteAndWait(const std::function<void(SqliteConnection&)>& work, bool is_large = false) {
         Scope::RefuseNestedWrite();
         std::promise<void> over;
         auto waiting = over.get_future();
@@ -163,7 +163,7 @@ private:
                          auto mine = std::move(over);
                          failure ? mine.set_exception(std::move(failure)) : mine.set_value();
                      },
-                     true});
+                     true, is_large});
         waiting.get();
     }
 

@@ -13,6 +13,7 @@ struct SqliteJob {
     std::function<void(SqliteConnection&)> work;
     std::function<void(std::exception_ptr)> done;
     bool isAwaited = false;  // `done` only wakes a thread that waits, so it may be called on any
+    bool isLarge = false;    // it writes megabytes, so it gets a transaction of its own, and others pass it
 };
 
 struct EndedJob {

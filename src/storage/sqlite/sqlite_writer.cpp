@@ -12,6 +12,13 @@ namespace {
 constexpr std::size_t kParts = 4;
 constexpr std::size_t kAtLeast = 32;
 
+std::optional<SqliteJob> TakeFrom(std::deque<SqliteJob>& queue) {
+    if (queue.empty()) return std::nullopt;
+    SqliteJob job = std::move(queue.front());
+    queue.pop_front();
+    return job;
+}
+
 }  // namespace
 
 SqliteWriter::SqliteWriter(const Database& database, const std::string& file, Contents contents,
@@ -37,8 +44,9 @@ SqliteWriter::~SqliteWriter() {
 void SqliteWriter::Add(SqliteJob job) {
     {
         const std::lock_guard lock(mutex_);
-        queue_.push_back(std::move(job));
-        if (queue_.size() > 1) return;
+        std::deque<SqliteJob>& queue = job.isLarge ? large_ : queue_;
+        queue.push_back(std::move(job));
+        if (queue.size() > 1) return;
     }
     changed_.notify_one();
 }
@@ -50,32 +58,43 @@ void SqliteWriter::OnFlushBegins() {
 
 bool SqliteWriter::Wait() {
     std::unique_lock lock(mutex_);
-    changed_.wait(lock, [this] { return closing_ || !queue_.empty(); });
-    return !queue_.empty();
+    changed_.wait(lock, [this] { return closing_ || !queue_.empty() || !large_.empty(); });
+    return !queue_.empty() || !large_.empty();
+}
+
+// Whether it is the turn of a large job.
+bool SqliteWriter::TakesLarge() {
+    const std::lock_guard lock(mutex_);
+    last_was_large_ = !large_.empty() && (queue_.empty() || !last_was_large_);
+    return last_was_large_;
 }
 
 // A transaction that ended while the one before it still waits for its flush would be told no sooner for it. So it
 // stays open for further jobs: each one writes the pages anew to which all jobs add.
 std::optional<SqliteJob> SqliteWriter::Next() {
     std::unique_lock lock(mutex_);
-    changed_.wait(lock, [this] { return closing_ || !queue_.empty() || !flusher_.HasWaiting(); });
-    if (queue_.empty()) return std::nullopt;
-    SqliteJob job = std::move(queue_.front());
-    queue_.pop_front();
-    return job;
+    changed_.wait(lock, [this] { return closing_ || !queue_.empty() || !large_.empty() || !flusher_.HasWaiting(); });
+    return TakeFrom(queue_);
+}
+
+std::optional<SqliteJob> SqliteWriter::NextLarge() {
+    const std::lock_guard lock(mutex_);
+    return TakeFrom(large_);
 }
 
 // Jobs that arrive while others run still join them: callers whom the last flush woke come one by one.
 void SqliteWriter::Transact() {
+    const bool is_large = TakesLarge();
+    const auto next = [&] { return is_large ? NextLarge() : Next(); };
     std::unique_lock lock(mutex_);
-    const std::size_t max = std::max(kAtLeast, queue_.size() / kParts);
+    const std::size_t max = is_large ? 1 : std::max(kAtLeast, queue_.size() / kParts);
     lock.unlock();
     EndedJobs jobs;
     try {
         connection_.Begin(SqliteConnection::Undo::All);
         bool with_savepoints = false;
         while (jobs.size() < max) {
-            auto job = Next();
+            auto job = next();
             if (!job) break;
             jobs.push_back({std::move(*job), nullptr});
             EndedJob& last = jobs.back();
@@ -92,13 +111,14 @@ void SqliteWriter::Transact() {
         // at all.
         connection_.Leave();
         if (jobs.empty())
-            while (auto job = Next()) jobs.push_back({std::move(*job), nullptr});
+            while (auto job = next()) jobs.push_back({std::move(*job), nullptr});
         for (EndedJob& ended : jobs)
             if (!ended.failure) ended.failure = std::current_exception();
         return tell_(std::move(jobs));
     }
     lock.lock();
-    const bool is_last = queue_.empty();
+    // A long flush doesn't hold up the writer.
+    const bool is_last = queue_.empty() && !is_large;
     lock.unlock();
     flusher_.Add(std::move(jobs), connection_.LogPages(), is_last);
     checkpoints_.Committed(connection_);

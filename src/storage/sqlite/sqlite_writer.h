@@ -20,7 +20,8 @@ namespace storage {
 
 // The one thread that changes a SQLite file. It commits all queued jobs in one transaction, because a commit takes
 // longer than many jobs. When one of them fails, the transaction begins anew, with a savepoint for each job that lets a
-// failing one undo only itself: savepoints copy every page that changes, and failures are rare.
+// failing one undo only itself: savepoints copy every page that changes, and failures are rare. Large jobs are
+// committed one by one, in turns with all others that have come meanwhile.
 class SqliteWriter {
 public:
     // `tell` gets the jobs that have ended, in their order, on any thread. It must not block.
@@ -34,7 +35,9 @@ public:
 private:
     void OnFlushBegins();
     bool Wait();
+    bool TakesLarge();
     std::optional<SqliteJob> Next();
+    std::optional<SqliteJob> NextLarge();
     void Transact();
     void BeginAgain(std::span<EndedJob> jobs);
     std::exception_ptr Run(const SqliteJob& job);
@@ -45,6 +48,8 @@ private:
     std::mutex mutex_;
     std::condition_variable changed_;
     std::deque<SqliteJob> queue_;
+    std::deque<SqliteJob> large_;
+    bool last_was_large_ = false;
     bool closing_ = false;
     SqliteConnection connection_;
     SqliteCheckpoints checkpoints_;
