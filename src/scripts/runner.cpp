@@ -129,6 +129,11 @@ bool CanBecome(std::uint32_t user) {
     return status == 0;
 }
 
+// The home of programs that work in one folder of the project.
+std::string HomeFor(const std::string& project, const fs::path& folder) {
+    return fmt::format("@agent@{}@{}", project, base::MD5(folder.native()));
+}
+
 Paths WithKeys(Paths secrets, const config::CmdFlag& flag) {
     if (!flag.httpsKeyFile.empty()) secrets.push_back(fs::absolute(flag.httpsKeyFile));
     if (const auto keys = Docker::Keys()) secrets.push_back(*keys);
@@ -265,7 +270,7 @@ Command Runner::CommandForMember(const Member& member, std::vector<std::string> 
     const bool reads_all = member.reach == Member::Reach::ReadingProject;
     // Whoever may put files into a program's home decides what it runs. No project's id begins with the sign.
     const std::string name = reads_all ? fmt::format("@{}@{}@{}", member.purpose, member.project, member.user)
-                                       : fmt::format("@agent@{}@{}", member.project, base::MD5(folder.native()));
+                                       : HomeFor(member.project, folder);
     command.folder = folder;
     command.ownFolders = {folder, ProjectFolder("scratch", name)};
     if (command.user) GiveFolder(command.ownFolders.back(), *command.user, kFolderMode);
@@ -300,6 +305,10 @@ void Runner::ForgetUser(const std::string& name) {
         const std::size_t person = project == std::string::npos ? project : home.name.find('@', project + 1);
         if (person != std::string::npos && home.name.substr(person + 1) == name) homes.RemoveAll(home.name);
     }
+}
+
+void Runner::ForgetFolder(const std::string& project, const fs::path& folder) {
+    base::Folder(folder_ / "scratch").RemoveAll(HomeFor(project, folder));
 }
 
 void Runner::MoveEarlierFolders() {
@@ -410,7 +419,7 @@ Output Runner::RunProgram(const Script& script, const std::stop_token& stop, con
     // A script that was killed, or fails without output, would otherwise have no error message.
     if (!ended.Succeeded())
         Fail(image || tool.tellsStatus || ended.errors.empty() ? ended.errors + ended.Failure() : ended.errors);
-    return {.value = json::Value(ended.output), .mayHoldJson = !image};
+    return {.value = json::Value(ended.output), .mayHoldJson = true};
 }
 
 Ended Runner::RunInDocker(const Script& script, const char* image, const Command& command, Paths files,

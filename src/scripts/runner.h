@@ -56,7 +56,7 @@ struct Script {
     std::string name;  // the files' names begin with it
 };
 
-// What a program has printed, or main_handler has returned. From a container it is a text, with the errors in it.
+// What a program has printed, or main_handler has returned.
 struct Output {
     json::Value value;
     bool mayHoldJson = false;  // a text that is read as JSON where it is an object or a list
@@ -144,6 +144,8 @@ public:
 
     // Removes the homes of programs that ran for this person.
     void ForgetUser(const std::string& name) override;
+    // The same for those that ran in a member's folder, which is given whole and without links, before it goes.
+    void ForgetFolder(const std::string& project, const std::filesystem::path& folder);
 
     // Called at shutdown, which waits only for scripts that are about to end.
     void StopAll();

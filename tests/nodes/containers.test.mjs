@@ -30,11 +30,11 @@ for (const [name, start] of engines)
     const run = (...script) => tryNode(owner, "script-task", shell(...script), { name: "O'Hara $(id)" });
     const running = async (count) => (await engine.containers()).length === count;
 
-    await t.test("what it prints is the output, with its errors, as a text", async () => {
-      const { output, error } = await run(`echo '{"a": 1}'; echo "$2" >&2; echo "{{start.output.0.name}}"`, {
+    await t.test("what it prints is the output, without its errors, as outside of a container", async () => {
+      const { output, error } = await run(`echo "$2" >&2; printf '{"a": 1, "name": "%s"}' "{{start.output.0.name}}"`, {
         params: ["-x", "a 'b\n"],
       });
-      assert.deepEqual([error, output.split("\n").sort()], ["", ["", "", "a 'b", "O'Hara $(id)", '{"a": 1}'].sort()]);
+      assert.deepEqual([error, output], ["", { a: 1, name: "O'Hara $(id)" }]);
     });
 
     await t.test("stored snippets run in one, also several at once", async () => {

@@ -186,7 +186,9 @@ Ended Containers::Supervise(const ContainerJob& job, const std::string& name, co
     Ended ended{.status = status << 8};
     auto log = ReadLog(path + "/logs?follow=0", Docker::Within(kLastCallLimit));
     if (!log) return {.why = Ended::Why::Excess, .excess = kTooMuchOutput};
-    (ended.Succeeded() ? ended.output : ended.errors) = *std::move(log);
+    // Where it has failed, what it has printed before may tell why.
+    if (ended.Succeeded()) ended.output = std::move(log->output);
+    else ended.errors = std::move(log->text);
     // Podman doesn't always say that it was for its memory.
     if (status == kKilled)
         ended.errors += fmt::format("killed, as happens to what takes more than {} MiB of memory\n", max_memory_ >> 20);
@@ -215,11 +217,11 @@ bool Containers::FollowLog(const std::string& path, const Docker::Limit& limit) 
     }
 }
 
-std::optional<std::string> Containers::ReadLog(const std::string& path, const Docker::Limit& limit) {
+std::optional<LogReader> Containers::ReadLog(const std::string& path, const Docker::Limit& limit) {
     LogReader log(Processes::kMaxOutput);
     bool fits = true;
     docker_.Read(path + "&stdout=1&stderr=1", limit, [&](std::string_view piece) { return fits = log.Read(piece); });
-    return fits ? std::optional(std::move(log.text)) : std::nullopt;
+    return fits ? std::optional(std::move(log)) : std::nullopt;
 }
 
 void Containers::Start(const ContainerJob& job, const std::string& name, const Docker::Limit& limit) {

@@ -12,6 +12,7 @@
 #include "config/settings.h"
 #include "scripts/containers/docker.h"
 #include "scripts/containers/images.h"
+#include "scripts/containers/log_reader.h"
 #include "scripts/processes/processes.h"
 
 namespace scripts {
@@ -35,7 +36,7 @@ public:
     Containers(const config::CmdFlag& flag, std::filesystem::path folder, Processes& processes);
 
     // Blocks until the program has ended. The time counts from when one of the `MaxContainerParallel` places is free.
-    // Output and errors come as one text. Throws Error when the engine can't run it.
+    // The errors of one that has failed hold its output, too. Throws Error when the engine can't run it.
     Ended Run(const ContainerJob& job, std::chrono::seconds time, const std::stop_token& stop);
 
 private:
@@ -48,7 +49,7 @@ private:
     std::string HostPath(const std::filesystem::path& file) const;
     // Nothing when it exceeds the limit of all output.
     bool FollowLog(const std::string& path, const Docker::Limit& limit);
-    std::optional<std::string> ReadLog(const std::string& path, const Docker::Limit& limit);
+    std::optional<LogReader> ReadLog(const std::string& path, const Docker::Limit& limit);
     void StopAndRemoveContainer(const std::string& name, bool has_ended);
     void RemoveLeftovers(const std::stop_token& stop);
 

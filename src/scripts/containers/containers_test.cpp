@@ -23,6 +23,7 @@ TEST(Containers, LogsAreReadHoweverTheyAreCut) {
         LogReader reader(263);
         for (std::size_t at = 0; at < log.size(); at += size) EXPECT_TRUE(reader.Read(log.substr(at, size)));
         EXPECT_EQ(reader.text, "out" + std::string(260, 'x'));
+        EXPECT_EQ(reader.output, "out");
         EXPECT_FALSE(reader.Read("\1\0\0\0\0\0\0\1!"s));
     }
 }
