@@ -6,12 +6,15 @@
 #include <libssh/server.h>
 #include <poll.h>
 
+#include <algorithm>
 #include <chrono>
+#include <iterator>
 #include <memory>
 #include <optional>
 
 #include "base/reason.h"
 #include "base/text/utf8.h"
+#include "base/text/values.h"
 #include "http/client/client.h"
 #include "scripts/runner.h"
 #include "workspace/host_keys.h"
@@ -63,7 +66,12 @@ public:
         deadline_.reset();
     }
 
-    Ended Run(std::string_view script);
+    // Whether the server would open another channel.
+    bool IsOpen() const { return ::ssh_is_connected(Session()); }
+
+    // The program that reads the account's commands, such as "bash"; "" when the server doesn't say.
+    std::string ShellName();
+    Ended Run(std::string_view input);
 
 private:
     struct Free {
@@ -139,6 +147,8 @@ private:
             ::ssh_send_keepalive(Session());
         }
     }
+
+    void Talk(struct Shell& shell, std::string_view input);
 
     // Waits a moment for the server.
     void Wait() {
@@ -222,18 +232,37 @@ struct Shell {
     Clock::time_point heard;
 };
 
-Ended Connection::Run(std::string_view script) {
+std::string Connection::ShellName() {
+    Shell shell(Session());
+    deadline_ = Clock::now() + kLogInLimit;
+    if (Repeat(SSH_AGAIN, [&] { return ::ssh_channel_open_session(shell.channel); }) != SSH_OK ||
+        Repeat(SSH_AGAIN, [&] { return ::ssh_channel_request_exec(shell.channel, "echo $SHELL"); }) != SSH_OK)
+        return {};
+    Talk(shell, {});
+    deadline_.reset();
+    const std::string_view path = base::Trim(shell.ended.output);
+    return std::string(path.substr(path.rfind('/') + 1));
+}
+
+Ended Connection::Run(std::string_view input) {
     Shell shell(Session());
     if (Repeat(SSH_AGAIN, [&] { return ::ssh_channel_open_session(shell.channel); }) != SSH_OK ||
         Repeat(SSH_AGAIN, [&] { return ::ssh_channel_request_shell(shell.channel); }) != SSH_OK)
         FailToConnect(fmt::format("{} gives no shell: {}", address_, Words()));
+    Talk(shell, input);
+    if (!shell.exited) FailToConnect(fmt::format("the connection to {} has broken: {}", address_, Words()));
+    return std::move(shell.ended);
+}
+
+// Until the other side has ended.
+void Connection::Talk(Shell& shell, std::string_view input) {
     try {
         bool is_sent = false;
         while (!shell.IsDone()) {
-            const auto room = std::min<std::size_t>(::ssh_channel_window_size(shell.channel), script.size());
-            const int count = room ? ::ssh_channel_write(shell.channel, script.data(), room) : 0;
-            if (count > 0) script.remove_prefix(count);
-            if (script.empty() && !is_sent) is_sent = ::ssh_channel_send_eof(shell.channel) == SSH_OK;
+            const auto room = std::min<std::size_t>(::ssh_channel_window_size(shell.channel), input.size());
+            const int count = room ? ::ssh_channel_write(shell.channel, input.data(), room) : 0;
+            if (count > 0) input.remove_prefix(count);
+            if (input.empty() && !is_sent) is_sent = ::ssh_channel_send_eof(shell.channel) == SSH_OK;
             ::ssh_event_dopoll(shell.event, kTick);
             CheckLink();
             if (shell.isTooMuch)
@@ -246,17 +275,33 @@ Ended Connection::Run(std::string_view script) {
         ::ssh_blocking_flush(Session(), 1000);
         throw;
     }
-    if (!shell.exited) FailToConnect(fmt::format("the connection to {} has broken: {}", address_, Words()));
-    return std::move(shell.ended);
+}
+
+bool IsLikeSh(std::string_view shell) {
+    static constexpr std::string_view kKnown[] = {"sh",    "bash", "dash", "ash",    "ksh",
+                                                  "ksh93", "mksh", "zsh",  "busybox"};
+    return std::ranges::find(kKnown, shell) != std::end(kKnown);
 }
 
 }  // namespace
 
-Ended RunScript(const accounts::Ssh& account, std::string_view script, workspace::HostKeys& host_keys,
+Ended RunScript(const accounts::Ssh& account, const Script& script, workspace::HostKeys& host_keys,
                 const std::stop_token& stop) {
-    Connection connection(account, stop);
-    connection.LogIn(account, host_keys);
-    return connection.Run(script);
+    std::optional<Connection> connection(std::in_place, account, stop);
+    connection->LogIn(account, host_keys);
+    const std::string shell = connection->ShellName();
+    if (script.holdsValues && !shell.empty() && !IsLikeSh(shell))
+        base::ThrowInternal(
+            fmt::format("the shell there is {}, which can't read inserted values: use one like sh", shell),
+            base::Because("ssh_shell").At("script").With("shell", shell));
+    if (!connection->IsOpen()) {
+        // Some devices take one command for each connection.
+        connection.emplace(account, stop);
+        connection->LogIn(account, host_keys);
+    }
+    if (!IsLikeSh(shell)) return connection->Run(script.text + "\n");
+    // The shell reads the whole script before it begins. A program that reads its input would else take the rest away.
+    return connection->Run("{ :\n" + script.text + "\n} </dev/null\n");
 }
 
 }  // namespace nodes::ssh

@@ -19,10 +19,15 @@ struct Ended {
     std::string errors;
 };
 
+struct Script {
+    std::string text;
+    bool holdsValues = false;  // in the variables of a shell like sh
+};
+
 // Has the account's shell on another machine read a script from its standard input. Blocks until the shell has ended.
-// Throws Error when the server doesn't let us in, shows another host key than before, or no longer answers, and when
-// the run is stopped.
-Ended RunScript(const accounts::Ssh& account, std::string_view script, workspace::HostKeys& host_keys,
+// Throws Error when the server doesn't let us in, shows another host key than before, or no longer answers, when the
+// shell can't read the script's values, and when the run is stopped.
+Ended RunScript(const accounts::Ssh& account, const Script& script, workspace::HostKeys& host_keys,
                 const std::stop_token& stop);
 
 }  // namespace nodes::ssh

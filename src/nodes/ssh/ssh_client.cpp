@@ -42,7 +42,8 @@ public:
 
     engine::Outcome Run() override {
         if (is_local_) return RunHere();
-        const ssh::Ended ended = ssh::RunScript(*account_, Script() + "\n", host_keys_, StopToken());
+        const ssh::Ended ended =
+            ssh::RunScript(*account_, {.text = Script(), .holdsValues = HoldsValues()}, host_keys_, StopToken());
         if (ended.failure.empty()) return Done(json::Value(ended.output));
         const std::string text = scripts::ErrorText(fmt::format("{}:{}", ended.failure, ended.errors));
         return Fail(text, CodeFailure(text, "script", false));
@@ -70,10 +71,14 @@ private:
     }
 
     // The values of expressions stay values, unless a single expression is the whole script.
-    std::string Script() const {
+    bool HoldsValues() const {
         const workflows::Template* script = engine::TemplateOf(Node(), "script");
-        if (!script || script->IsWhole()) return Settings().Text("script");
-        return FilledCode(scripts::Language::Shell, *script, ValuesOf(*script));
+        return script && !script->IsWhole();
+    }
+    std::string Script() const {
+        if (!HoldsValues()) return Settings().Text("script");
+        const workflows::Template& script = *engine::TemplateOf(Node(), "script");
+        return FilledCode(scripts::Language::Shell, script, ValuesOf(script));
     }
 
     const config::CmdFlag& settings_;
