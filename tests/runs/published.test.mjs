@@ -59,6 +59,17 @@ const refusal = ({ body }) => {
   return `${code}: ${message}`;
 };
 
+test("a body whose values no node could read is refused", async () => {
+  const { path } = await publish(api({ function: "deep" }, "{{api.output.0.Body.a}}"));
+  const nested = (levels) => `{"a": 1, "b": ${"[".repeat(levels)}${"]".repeat(levels)}}`;
+  assert.equal((await stranger().send("POST", path, nested(440))).body, "1");
+  for (const [body, told] of [
+    [nested(460), /nested too deeply/],
+    ['{"a": 1, "b": 1e400}', /too large/],
+  ])
+    assert.match(refusal(await stranger().send("POST", path, body)), told);
+});
+
 test("pages of other origins call what is published, those on HTTPS without a cookie, and nothing else", async () => {
   const { path } = await publish(api({ function: "from_pages" }));
   const ask = async (origin, path) => {
@@ -264,4 +275,34 @@ test("old token addresses start nothing", async () => {
     "requestError.invalidParams: Invalid parameters",
   );
   assert.equal((await somebody.send("POST", "/v1/webhook/sync-api/x", "{}")).body, "");
+});
+
+test("whoever waits for a run that outlasts the server hears what becomes of it", async () => {
+  const wait = (template, parameters) => ({
+    between: [{ instId: "wait", name: "Wait", template, positions: [0, 0], connections: ["tell"], parameters }],
+    start: { connections: ["wait"] },
+  });
+  const longer = { engine: "standard", ...wait("interval", { interval: 6 }) };
+  const standard = await publish(api({ function: "outlasting" }, "sold", longer));
+  const fast = await publish(api({ function: "cut" }, "sold", wait("shell-script", { code: "sleep 9" })));
+  const answers = [
+    stranger().send("POST", standard.path, "1"),
+    owner.send("POST", "/v1/workflow/run", { id: standard.id, data: "{}" }),
+    stranger().send("POST", fast.path, "1"),
+  ];
+  await pause(1000);
+  await server.end();
+  const told = (await Promise.all(answers)).map(({ body }) => body.match(/[^"]*execution \d+[^"\\]*/)?.[0] ?? body);
+  assert.match(told.pop(), /^execution \d+ has ended with its server, before it was done$/);
+  await server.start();
+  for (const text of told) {
+    const uid = text.match(/^the server is ending: execution (\d+) will go on, so look later how it has ended$/)?.[1];
+    let run;
+    for (let tries = 0; run?.status !== "done"; ++tries) {
+      assert.ok(tries < 500, `${text} ${JSON.stringify(run)}`);
+      await pause(20);
+      run = await owner.post("/v1/execution/result", { uid });
+    }
+    assert.equal(run.output, "sold");
+  }
 });

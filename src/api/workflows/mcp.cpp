@@ -10,6 +10,7 @@
 #include "api/workflows/published.h"
 #include "api/workflows/source.h"
 #include "base/crypto/crypto.h"
+#include "base/json/json_structure.h"
 #include "base/json/sort_keys.h"
 #include "base/log/log.h"
 #include "config/links.h"
@@ -47,6 +48,7 @@ MCPRequest ParseJSONRPCRequest(const std::string& body) {
     MCPRequest request;
     try {
         const json::Value message = json::Parse(body);
+        json::CheckReadable(message);
         json::Read(message, request);
         request.isNotification = !message.get_object().contains("id");
     } catch (const base::Error& error) {

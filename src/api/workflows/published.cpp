@@ -5,6 +5,7 @@
 #include "api/frame/routes.h"
 #include "api/workflows/source.h"
 #include "base/crypto/crypto.h"
+#include "base/json/json_structure.h"
 #include "base/json/sort_keys.h"
 #include "config/settings.h"
 #include "runs/places/caller_places.h"
@@ -40,6 +41,8 @@ json::Value BodyOf(const http::Request& request) {
     if (request.method != "POST") return nullptr;
     try {
         json::Value body = json::Parse(request.body);
+        // Else every expression on it would be empty.
+        json::CheckReadable(body);
         json::SortKeys(body);
         return body;
     } catch (const base::Error& error) {
