@@ -245,6 +245,7 @@ test("wrong settings are told", async () => {
     ["shell-script", { code: "true", timeout: 0.5 }, "execute command timeout"],
     ["lua-function", { ...lua, timeout: 28801 }, "timeout should be > 0 && < 8 hours"],
     ["lua-function", { timeout: 5 }, "code should be set"],
+    ["lua-function", { timeout: "{{start.output.0.gone}}" }, "code should be set"],
   ]) {
     const { error } = await tryNode(owner, template, settings);
     assert.ok(error.endsWith(told), `${template}: ${error}`);

@@ -75,8 +75,10 @@ public:
         if (Settings().Text("snippet_operation") == "reference") snippet_ = Settings().Text("snippet");
         if (language_ == Language::Python) CheckPython();
         seconds_ = Settings().Integer("timeout");
+        // An expression may give nothing.
+        const bool is_blank = Settings().Trimmed("timeout").empty();
+        if (is_blank || (language_ != Language::Lua && Settings().Number("timeout") <= 0.1)) seconds_ = kDefaultSeconds;
         if (language_ == Language::Lua) CheckLua();
-        else if (Settings().Number("timeout") <= 0.1) seconds_ = kDefaultSeconds;
         else if (seconds_ <= 0 && language_ != Language::Shell)
             Refuse("timeout should be > 0", base::Because("no_time").At("timeout"));
     }
