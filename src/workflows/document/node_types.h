@@ -96,8 +96,8 @@ struct NodeType {
     json::Value example;      // its output, if all of its parts are known before a run
     std::string output;       // in Markdown, for agents: what the output is, or what its example doesn't tell
     bool oneAtATime = false;  // its form offers to work for one run at a time
-    // What is said about its output: "callback-address", "http-status", "asks-people", "unread-feeds", "earlier-run",
-    // "more-rows".
+    // What is said about its output: "callback-address", "http-status", "child-status", "asks-people", "unread-feeds",
+    // "earlier-run", "more-rows".
     std::string remark;
     bool cloud = false;     // the palette offers it only where the server has cloud functions
     bool frequent = false;  // the palette offers it at the top

@@ -57,7 +57,14 @@ export interface NodeType {
   language?: string;
   // The member of its output that a language model has written. Expressions read into it where it is JSON.
   modelText?: string;
-  remark?: "callback-address" | "http-status" | "asks-people" | "unread-feeds" | "earlier-run" | "more-rows";
+  remark?:
+    | "callback-address"
+    | "http-status"
+    | "child-status"
+    | "asks-people"
+    | "unread-feeds"
+    | "earlier-run"
+    | "more-rows";
   // Only for a server that has cloud functions.
   cloud?: boolean;
   custom?: boolean;
