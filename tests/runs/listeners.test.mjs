@@ -212,6 +212,8 @@ test("what can't work is refused when the workflow goes live, and may be saved u
     [["rsyslog-trigger", { ...syslog, protocol: "" }], /protocol is required, only \[tcp udp\] allowed/],
     [["rsyslog-trigger", { ...syslog, listen_port: 0 }], /listen_port must be between 1 and 65535/],
     [["rsyslog-trigger", { ...syslog, pattern_filter: "(" }], /pattern_filter: missing \)/],
+    [["rsyslog-trigger", { ...syslog, severity_filter: "error, severe" }], /"severe" is no name that messages bear/],
+    [["rsyslog-trigger", { ...syslog, facility_filter: "facility24, local8" }], /"local8" is no name/],
     [["rsyslog-trigger", { ...syslog, listen_port: taken }], /in use/],
   ];
   for (const [description, text] of mistakes) {
@@ -334,8 +336,23 @@ test("connections, data and their ends start runs, and a program of the machine 
     });
   connect(7071, "127.0.0.1").end("quenrift#terminate");
   while (await isOpen()) await pause(50);
+  const problem = async () =>
+    (await owner.post("/v1/workflow/list", { limit: 100, offset: 0 })).list.find((each) => each.id === id).problem;
+  while (!/listen no more/.test(await problem())) await pause(50);
   await owner.post("/v1/workflow/enabled", { id });
   await owner.post("/v1/workflow/enabled", { id });
+  while (!(await isOpen())) await pause(50);
+  // Another kind of start takes over its port.
+  const lines = { protocol: "tcp", listen_host: "", listen_port: 7071, severity_filter: "Critical" };
+  const changed = { ...document("rsyslog-trigger", lines), workflowId: id };
+  assert.equal((await owner.post("/v1/workflow/modify", changed)).error, undefined);
+  connect(7071, "127.0.0.1").end("<10>shop: out of tea\n");
+  const count = started(id).length;
+  while (started(id).length === count) await pause(50);
+  assert.equal(
+    (await owner.post("/v1/workflow/modify", { ...document("socket", settings), workflowId: id })).error,
+    undefined,
+  );
   while (!(await isOpen())) await pause(50);
   await server.kill();
   await server.start();

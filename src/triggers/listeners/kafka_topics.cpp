@@ -219,7 +219,7 @@ std::string_view ProblemOfKafkaTopic(std::string_view topic, std::string_view gr
 }
 
 // Brokers that can't be reached may come back, but a wrong password or topic stays wrong.
-void KafkaTopics::Check(const Target& target, const Target* /*current*/) {
+void KafkaTopics::Check(const Target& target, const std::optional<PortAddress>& /*current*/) {
     const Topic topic = TopicOf(target, credentials_);
     Consumer consumer(topic);
     bool exists = true;

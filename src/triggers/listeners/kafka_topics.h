@@ -15,7 +15,7 @@ class KafkaTopics final : public Transport {
 public:
     explicit KafkaTopics(accounts::Credentials& credentials) : credentials_(credentials) {}
 
-    void Check(const Target& target, const Target* current) override;
+    void Check(const Target& target, const std::optional<PortAddress>& current) override;
     std::string Credential(const Target& target) override;
     void Listen(Listener& listener) override;
 

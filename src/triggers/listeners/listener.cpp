@@ -65,6 +65,8 @@ void Listener::Run(const std::stop_token& stop) {
         const auto begin = Clock::now();
         try {
             transport_.Listen(*this);
+            if (!stop.stop_requested())
+                SetProblem("a client has told it to listen no more: switch it off and on again");
             break;
         } catch (const base::Error& error) {
             Failed(WithCause(error));

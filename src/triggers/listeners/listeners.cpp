@@ -40,10 +40,11 @@ Transport* Listeners::Find(const std::string& kind) const {
 void Listeners::Prepare(workflows::Change& change) {
     Transport* const transport = change.IsLive() ? Find(change.after->triggerApp) : nullptr;
     if (!transport || !change.document) return;
-    std::optional<Target> current;
-    if (change.before && change.before->enabled && change.before->triggerApp == change.after->triggerApp)
-        current = TargetOf(*change.before, change.oldDocument.value_or(workflows::WorkflowData()));
-    transport->Check(TargetOf(*change.after, *change.document), current ? &*current : nullptr);
+    std::optional<PortAddress> current;
+    if (const Transport* const before =
+            change.before && change.before->enabled ? Find(change.before->triggerApp) : nullptr)
+        current = before->PortOf(TargetOf(*change.before, change.oldDocument.value_or(workflows::WorkflowData())));
+    transport->Check(TargetOf(*change.after, *change.document), current);
 }
 
 void Listeners::Write(storage::Connection& connection, const workflows::Change& change) {

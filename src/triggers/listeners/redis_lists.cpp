@@ -79,7 +79,7 @@ void RedisLists::Enter(state::RedisConnection& connection, const List& list) {
 }
 
 // A server that can't be reached may come back, but one that refuses the password or the database will do so again.
-void RedisLists::Check(const Target& target, const Target* /*current*/) {
+void RedisLists::Check(const Target& target, const std::optional<PortAddress>& /*current*/) {
     const List list = Read(target);
     std::optional<state::RedisConnection> connection;
     try {

@@ -18,7 +18,7 @@ class RedisLists final : public Transport {
 public:
     explicit RedisLists(accounts::Credentials& credentials) : credentials_(credentials) {}
 
-    void Check(const Target& target, const Target* current) override;
+    void Check(const Target& target, const std::optional<PortAddress>& current) override;
     std::string Credential(const Target& target) override;
     void Listen(Listener& listener) override;
 

@@ -138,10 +138,12 @@ accounts::Page<Socket> GetSocketList(storage::Databases& databases, const Socket
     });
 }
 
-void Sockets::Check(const Target& target, const Target* current) {
+std::optional<PortAddress> Sockets::PortOf(const Target& target) const { return AddressOf(target); }
+
+void Sockets::Check(const Target& target, const std::optional<PortAddress>& current) {
     const PortAddress address = AddressOf(target);
     // Each process of a cluster has a port of its own, and logs when it is taken.
-    if (membership_.IsAlone()) RefuseTaken(address, current ? std::optional(AddressOf(*current)) : std::nullopt);
+    if (membership_.IsAlone()) RefuseTaken(address, current);
 }
 
 void Sockets::Write(storage::Connection& connection, const workflows::Change& change) {

@@ -52,7 +52,8 @@ class Sockets final : public Transport {
 public:
     explicit Sockets(state::Membership& membership) : membership_(membership) {}
 
-    void Check(const Target& target, const Target* current) override;
+    std::optional<PortAddress> PortOf(const Target& target) const override;
+    void Check(const Target& target, const std::optional<PortAddress>& current) override;
     void Write(storage::Connection& connection, const workflows::Change& change) override;
     void Listen(Listener& listener) override;
 

@@ -1,5 +1,6 @@
 #include "triggers/listeners/syslog.h"
 
+#include <fmt/format.h>
 #include <re2/re2.h>
 
 #include <algorithm>
@@ -29,35 +30,58 @@ PortAddress AddressOf(const Target& target) {
             .port = settings.Integer("listen_port")};
 }
 
-// An empty list names everything.
-bool Names(std::string_view list, std::string_view name) {
-    if (list.empty()) return true;
-    for (;;) {
-        const auto end = std::min(list.find(','), list.size());
-        if (base::Trim(list.substr(0, end)) == name) return true;
-        if (end == list.size()) return false;
-        list.remove_prefix(end + 1);
+// Names between commas, of which a message has to bear one; an empty list takes all.
+class NameList {
+public:
+    using Reader = std::string (*)(std::string_view name);
+
+    NameList(std::string_view text, Reader read) {
+        for (; !text.empty(); text.remove_prefix(std::min(text.find(',') + 1, text.size()))) {
+            const std::string_view name = base::Trim(text.substr(0, text.find(',')));
+            names_.push_back(read(name));
+            if (names_.back().empty()) unknown_ = name;
+            if (text.find(',') == text.npos) break;
+        }
     }
-}
+
+    // The last name that means nothing, so that no message would bear it.
+    const std::string& Unknown() const { return unknown_; }
+    bool Takes(std::string_view name) const {
+        return names_.empty() || std::ranges::find(names_, name) != names_.end();
+    }
+
+private:
+    std::vector<std::string> names_;
+    std::string unknown_;
+};
 
 class Filter {
 public:
     explicit Filter(const engine::Settings& settings)
-        : facilities_(settings.Trimmed("facility_filter")),
-          severities_(settings.Trimmed("severity_filter")),
+        : facilities_(settings.Trimmed("facility_filter"), FacilityNamed),
+          severities_(settings.Trimmed("severity_filter"), SeverityNamed),
           pattern_(settings.Trimmed("pattern_filter"), RE2::Quiet) {}
 
     // "" when the pattern can be used.
     const std::string& Problem() const { return pattern_.error(); }
+    // Throws Error for what keeps it from ever taking a message. One that was stored earlier goes on as it is.
+    void Check() const {
+        if (!Problem().empty())
+            base::ThrowInvalid("pattern_filter: " + Problem(), base::OnPages("error.pattern").With("cause", Problem()));
+        for (const auto& [key, names] : {std::pair("facility_filter", &facilities_), {"severity_filter", &severities_}})
+            if (!names->Unknown().empty())
+                base::ThrowInvalid(fmt::format("{}: \"{}\" is no name that messages bear", key, names->Unknown()),
+                                   base::OnPages("error.syslog_name").With("name", names->Unknown()));
+    }
     bool Passes(const SyslogMessage& message) const {
-        return Names(facilities_, message.facility) && Names(severities_, message.severity) &&
+        return facilities_.Takes(message.facility) && severities_.Takes(message.severity) &&
                (!pattern_.ok() || RE2::PartialMatch(message.message, pattern_) ||
                 RE2::PartialMatch(message.rawMessage, pattern_));
     }
 
 private:
-    const std::string facilities_;
-    const std::string severities_;
+    const NameList facilities_;
+    const NameList severities_;
     const RE2 pattern_;
 };
 
@@ -119,17 +143,16 @@ std::string_view ProblemOfSyslogPort(std::string_view protocol, std::int64_t por
     return port < 1 || port > 65535 ? "listen_port must be between 1 and 65535" : "";
 }
 
-void Syslog::Check(const Target& target, const Target* current) {
+std::optional<PortAddress> Syslog::PortOf(const Target& target) const { return AddressOf(target); }
+
+void Syslog::Check(const Target& target, const std::optional<PortAddress>& current) {
     const engine::Settings settings(target.settings);
     const std::string protocol = settings.Trimmed("protocol");
     if (const auto problem = ProblemOfSyslogPort(protocol, settings.Integer("listen_port")); !problem.empty())
         base::ThrowInvalid(std::string(problem), protocol.empty() ? base::OnPages("mend.incomplete") : base::Reason());
-    if (const Filter filter(settings); !filter.Problem().empty())
-        base::ThrowInvalid("pattern_filter: " + filter.Problem(),
-                           base::OnPages("error.pattern").With("cause", filter.Problem()));
+    Filter(settings).Check();
     // Each process of a cluster has a port of its own, and logs when it is taken.
-    if (membership_.IsAlone())
-        RefuseTaken(AddressOf(target), current ? std::optional(AddressOf(*current)) : std::nullopt);
+    if (membership_.IsAlone()) RefuseTaken(AddressOf(target), current);
 }
 
 void Syslog::Listen(Listener& listener) {

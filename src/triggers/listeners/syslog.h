@@ -14,7 +14,8 @@ class Syslog final : public Transport {
 public:
     explicit Syslog(state::Membership& membership) : membership_(membership) {}
 
-    void Check(const Target& target, const Target* current) override;
+    std::optional<PortAddress> PortOf(const Target& target) const override;
+    void Check(const Target& target, const std::optional<PortAddress>& current) override;
     void Listen(Listener& listener) override;
 
 private:

@@ -114,4 +114,23 @@ SyslogMessage ParseSyslogMessage(std::string_view text, std::string_view source)
     return message;
 }
 
+std::string FacilityNamed(std::string_view written) {
+    const std::string name = base::Lower(written);
+    if (name == "kernel") return "kern";
+    if (name == "security") return "auth";
+    static const RE2 kOther("facility(2[4-9]|[3-9][0-9]|1[01][0-9]|12[0-7])");
+    const bool is_known = std::ranges::find(kFacilities, name) != kFacilities.end() || RE2::FullMatch(name, kOther);
+    return is_known ? name : "";
+}
+
+std::string SeverityNamed(std::string_view written) {
+    static constexpr std::pair<std::string_view, std::string_view> kLong[] = {
+        {"emergency", "emerg"}, {"panic", "emerg"},  {"critical", "crit"},      {"error", "err"},
+        {"errors", "err"},      {"warn", "warning"}, {"informational", "info"}, {"information", "info"}};
+    const std::string name = base::Lower(written);
+    for (const auto& [long_name, known] : kLong)
+        if (name == long_name) return std::string(known);
+    return std::ranges::find(kSeverities, name) != kSeverities.end() ? name : "";
+}
+
 }  // namespace triggers

@@ -27,4 +27,8 @@ BOOST_DESCRIBE_STRUCT(SyslogMessage, (),
 // fits, and is always whole in `rawMessage`.
 SyslogMessage ParseSyslogMessage(std::string_view text, std::string_view source);
 
+// What messages call it: "err" for "error" or "ERR". "" for a name that none bears.
+std::string FacilityNamed(std::string_view name);
+std::string SeverityNamed(std::string_view name);
+
 }  // namespace triggers

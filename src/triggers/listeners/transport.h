@@ -1,9 +1,11 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 
 #include "base/json/json.h"
+#include "triggers/listeners/port.h"
 #include "workflows/binding.h"
 
 namespace triggers {
@@ -26,9 +28,11 @@ class Transport {
 public:
     virtual ~Transport() = default;
 
-    // Before a workflow goes live: refuses what can't work, by an Error that tells its author why. `current` is what it
-    // listens to at this moment, if anything.
-    virtual void Check(const Target& target, const Target* current) = 0;
+    // The port of this machine on which it listens, if it needs one.
+    virtual std::optional<PortAddress> PortOf(const Target& /*target*/) const { return std::nullopt; }
+    // Before a workflow goes live: refuses what can't work, by an Error that tells its author why. `current` is the
+    // port that the workflow itself has at this moment, maybe for another kind of start.
+    virtual void Check(const Target& target, const std::optional<PortAddress>& current) = 0;
     // The credential that it uses, as it is stored: a listener starts anew when this has changed.
     virtual std::string Credential(const Target& /*target*/) { return {}; }
     // In the transaction that changes a workflow, for a kind that keeps rows of its own.
