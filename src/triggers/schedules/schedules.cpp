@@ -86,7 +86,15 @@ Moment AfterRestart(const Schedule& schedule, Moment since, Moment now, const Zo
 
 void Schedules::Check(workflows::Change& change) {
     if (!IsScheduled(change.after)) return;
-    CheckCrontab(GetCrontabExpression(*change.after, change.document.value_or(workflows::WorkflowData())));
+    const std::string expression =
+        GetCrontabExpression(*change.after, change.document.value_or(workflows::WorkflowData()));
+    if (change.after->triggerApp == "crontab") return CheckCrontab(expression);
+    // Feeds are read at any time that the scheduler understands.
+    try {
+        ParseSchedule(expression);
+    } catch (const base::Error& error) {
+        base::ThrowInvalid(error.what(), base::OnPages("error.schedule"));
+    }
 }
 
 void Schedules::Write(storage::Connection& connection, const workflows::Change& change) {
