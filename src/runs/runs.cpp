@@ -164,22 +164,24 @@ std::string Runs::CreateChild(const Run& parent, const Instance& instance, const
 // `link` ties a child to its parent.
 std::string Runs::Create(StartRequest&& request, std::optional<SubExecution> link) {
     const bool may_be_left_out = MayBeLeftOut(request.kind);
+    const bool is_test = request.kind == StartKind::Test;
     const IfUnclear if_unclear = request.ifUnclear;
     const ExtraWrite extra_write = std::move(request.extraWrite);
     const RunPtr run = Accept(std::move(request));
-    const bool is_exclusive = may_be_left_out && !run->Definition().AllowsRepeatedRuns();
+    const bool must_be_seen = !is_test && !run->Definition().AllowsRepeatedRuns();
+    const bool is_exclusive = may_be_left_out && must_be_seen;
     if (link) {
         link->cUid = run->Uid();
         run->link = std::move(link);
     }
-    if (is_exclusive || run->link) run->openRow.isRequired = true;
+    if (must_be_seen || run->link) run->openRow.isRequired = true;
     const auto also = [&](storage::Connection& connection) {
         if (const auto others = is_exclusive ? CountOtherRuns(connection, run->Record().workflowId, run->Uid()) : 0)
             throw AlreadyRunning{others};
         if (extra_write) extra_write(connection, run->Uid());
     };
     try {
-        Begin({&run, 1}, is_exclusive || extra_write ? Write(also) : Write());
+        Begin({&run, 1}, must_be_seen || extra_write ? Write(also) : Write());
     } catch (const AlreadyRunning& open) {
         base::log::Warning("[CreateExecutionTask] =>{}-{} has running execution count:{}, ignore",
                            run->Record().workflowId, run->Record().name, open.count);

@@ -104,6 +104,20 @@ test("no second run begins beside an open one where the schedule forbids it, not
   await owner.post("/v1/workflow/delete", { ids: [id] });
 });
 
+test("on the engine for quick runs, too, none begins beside one that somebody has started by hand", async () => {
+  const wait = node("wait", "shell-script", { code: "sleep 6", timeout: 20 });
+  const id = await save({ ...scheduled("0 0 0 1 1 *", { allow_repeated: false }, wait), engine: "fast" });
+  await owner.post("/v1/workflow/run", { id });
+  await pause(200);
+  const each_second = { ...scheduled("* * * * * *", { allow_repeated: false }, wait), engine: "fast", workflowId: id };
+  assert.equal((await owner.post("/v1/workflow/modify", each_second)).error, undefined);
+  await pause(2500);
+  const { list } = await owner.post("/v1/execution/fast_list", { workflowId: id, limit: 9, offset: 0 });
+  assert.equal(list?.length ?? 0, 0);
+  assert.equal(query(server, `select count(*) from open_run where workflow_id=${id}`), "1");
+  await owner.post("/v1/workflow/delete", { ids: [id] });
+});
+
 test("a mistake in a schedule is named and nothing is saved", async () => {
   const mistakes = {
     "60 * * * *": "minute field(60) invalid",
