@@ -20,6 +20,7 @@
 #include "runs/runs.h"
 #include "workflows/document/graph.h"
 #include "workflows/document/live_start.h"
+#include "workflows/document/verify.h"
 #include "workflows/workflow_saver.h"
 #include "workspace/serverless/deployments.h"
 
@@ -85,7 +86,7 @@ std::string TestedTrigger(const WorkflowData& document, const NodeTypes& types) 
 }
 
 bool SuitsFast(const WorkflowData& document, const NodeTypes& types) {
-    return std::ranges::all_of(document.apps, [&](const AppData& app) { return types.Traits(app.template_).fast; });
+    return std::ranges::all_of(document.apps, [&](const AppData& app) { return workflows::SuitsFast(app, types); });
 }
 
 Workflow GetOwn(workflows::Workflows& workflows, const Caller& caller, std::int64_t id) {
@@ -144,11 +145,10 @@ void WorkflowApi::RegisterChanges(Routes& routes) {
         });
 
     routes.Post("/workflow/get", Right::Read, [this](const Caller& caller, const WorkflowId& request) {
-        std::optional<WorkflowData> document;
+        const Workflow workflow = GetOwn(workflows_, caller, request.id);
+        WorkflowData document;
         try {
-            document = workflows_.GetWorkflowData(request.id);
-        } catch (const storage::Unavailable&) {
-            throw;
+            document = workflows::StoredDocument(workflow);
         } catch (const base::Error& error) {
             base::log::Error("The document of workflow {} can't be read: {}", request.id, error.what());
         }

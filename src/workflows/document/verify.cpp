@@ -50,7 +50,8 @@ public:
         VerifyEngine(document_.engine);
         if (document_.engine != "fast") return;
         for (const AppData& app : document_.apps)
-            if (!IsFast(app)) base::ThrowInvalid(Text("notice_not_allow_use_in_sync_api", {app.name, app.instId}));
+            if (!SuitsFast(app, types_))
+                base::ThrowInvalid(Text("notice_not_allow_use_in_sync_api", {app.name, app.instId}));
     }
 
     void Starts() const {
@@ -80,14 +81,6 @@ public:
     }
 
 private:
-    bool IsFast(const AppData& app) const {
-        const NodeType& type = types_.Traits(app.template_);
-        return type.fast && std::ranges::none_of(type.settings, [&](const NodeSetting& setting) {
-                   const json::Value* const value = app.parameters.if_contains(setting.key);
-                   return !setting.fast && value && (*value == true || *value == "true");
-               });
-    }
-
     // The catalogue's text with the values where it has "%s". A value may hold "%s", too.
     std::string Text(std::string_view key, std::initializer_list<std::string_view> values = {}) const {
         std::string text(texts_.Text(language_, key));
@@ -113,6 +106,14 @@ private:
 void VerifyEngine(std::string_view engine) {
     if (!engine.empty() && engine != "fast" && engine != "standard")
         base::ThrowInvalid("invalid engine \"" + std::string(engine) + "\": use \"fast\" or \"standard\"");
+}
+
+bool SuitsFast(const AppData& app, const NodeTypes& types) {
+    const NodeType& type = types.Traits(app.template_);
+    return type.fast && std::ranges::none_of(type.settings, [&](const NodeSetting& setting) {
+               const json::Value* const value = app.parameters.if_contains(setting.key);
+               return !setting.fast && value && (*value == true || *value == "true");
+           });
 }
 
 void VerifyWorkflow(const json::Object& body, const WorkflowData& document, const NodeTypes& types,

@@ -18,6 +18,9 @@ using IsCustomKind = std::function<bool(const std::string& uid)>;
 void VerifyWorkflow(const json::Object& body, const WorkflowData& document, const NodeTypes& types,
                     const IsCustomKind& is_custom, const config::Catalogues& texts, std::string_view language);
 
+// Whether the "fast" engine takes this node with its settings.
+bool SuitsFast(const AppData& app, const NodeTypes& types);
+
 // Throws Error (invalidParams) unless it is "fast", "standard", or empty for the default.
 void VerifyEngine(std::string_view engine);
 
