@@ -48,11 +48,13 @@ const entry = (number) => ({
 
 let service;
 let broken = false;
+let away = false;
 let server;
 let admin;
 
 before(async () => {
   service = await startService(({ path, body }) => {
+    if (away) return { status: 503 };
     if (broken) return { response: { error: { code: "internalError" } } };
     if (path.endsWith("/list")) return { response: { total: 3, list: [entry(3), entry(2), entry(1)] } };
     const { templateId } = JSON.parse(body);
@@ -91,11 +93,17 @@ test("anybody sees the service's templates, and its last answers when it fails",
   assert.equal(service.requests.length, asked, "a repeated question reaches the service");
 
   broken = true;
-  assert.deepEqual(names(await list({ limit: 2 })), ["Greeting 3", "Greeting 2"]);
+  const kept = await list({ limit: 2 });
+  assert.deepEqual(names(kept), ["Greeting 3", "Greeting 2"]);
+  assert.deepEqual([first.isServiceAway, kept.isServiceAway], [undefined, true]);
   assert.deepEqual(names(await list({ keyword: "GREETING 1" })), ["Greeting 1"]);
   assert.deepEqual(names(await list({ triggerApps: ["crontab"] })), ["Greeting 3"]);
   assert.equal((await admin.post("/v1/workflow_template/detail", { templateId: 9 })).error.code, "internalError");
   broken = false;
+  away = true;
+  const { error } = await admin.post("/v1/workflow_template/clone", { templateId: 9 });
+  assert.equal(error.text.key, "templates.away");
+  away = false;
 });
 
 test("a copy is the person's own: off, with a new address and a new secret", async () => {

@@ -8,6 +8,7 @@
 #include "api/workflows/read_document.h"
 #include "base/crypto/crypto.h"
 #include "base/log/log.h"
+#include "base/reason.h"
 #include "config/settings.h"
 #include "workflows/bundle.h"
 #include "workflows/document/node_types.h"
@@ -61,14 +62,17 @@ void TemplateApi::Register(Routes& routes) {
                     query.limit = std::min(accounts::PageLimit(query.limit), kMaxPage);
                     query.offset = accounts::PageOffset(query.offset);
                     const auto page = workflows_.templates.GetWorkflowTemplateList(query);
-                    return List(page.total, page.list);
+                    Result answer = List(page.total, page.list);
+                    if (page.isServiceAway) answer.value->as_object()["isServiceAway"] = true;
+                    return answer;
                 });
 
     const auto get = [this](std::int64_t id) {
         try {
             return workflows_.templates.GetWorkflowTemplate(id);
         } catch (const base::Error& error) {
-            throw base::Error(base::codes::kInternal, std::string(base::codes::kInternal), error.what());
+            throw base::Failure(base::codes::kInternal, std::string(base::codes::kInternal), base::WholeReasonOf(error),
+                                error.what());
         }
     };
     routes.Post("/workflow_template/detail", Right::Public,

@@ -1,6 +1,7 @@
 #include "workflows/templates/template_service.h"
 
 #include "base/log/log.h"
+#include "base/reason.h"
 
 namespace workflows {
 namespace {
@@ -16,6 +17,10 @@ struct ListAnswer {
     std::vector<WorkflowTemplateDesc> list;
 };
 BOOST_DESCRIBE_STRUCT(ListAnswer, (), (total, list))
+
+[[noreturn]] void ThrowAway(std::string message) {
+    base::ThrowInternal(std::move(message), base::OnPages("templates.away"));
+}
 
 // An error answer is an object, too, but names no template.
 bool IsComplete(const json::Object& answer, const ListAnswer&) {
@@ -40,8 +45,8 @@ T TemplateService::Ask(const std::string& path, const json::Value& question) {
         return result;
     };
     if (const auto known = answers_.Find(key)) return read(*known);
-    if (Clock::now() < unreachable_until_.load()) base::ThrowInternal("the template service was unreachable just now");
-    if (!calls_.try_acquire()) base::ThrowInternal("the template service has too many questions to answer");
+    if (Clock::now() < unreachable_until_.load()) ThrowAway("the template service was unreachable just now");
+    if (!calls_.try_acquire()) ThrowAway("the template service has too many questions to answer");
     const std::shared_ptr<void> call(&calls_, [this](void*) { calls_.release(); });
 
     http::Outgoing request{
@@ -53,10 +58,9 @@ T TemplateService::Ask(const std::string& path, const json::Value& question) {
     } catch (const base::Error& error) {
         base::log::Error("get {} from the template service: {}", path, error.what());
         unreachable_until_ = Clock::now() + kPause;
-        throw;
+        ThrowAway(error.what());
     }
-    if (response.status != 200)
-        base::ThrowInternal(fmt::format("the template service answered with status {}", response.status));
+    if (response.status != 200) ThrowAway(fmt::format("the template service answered with status {}", response.status));
     T result = read(response.body);
     answers_.Keep(key, std::move(response.body));
     return result;

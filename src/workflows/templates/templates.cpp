@@ -18,13 +18,13 @@ WorkflowTemplateDesc Describe(const WorkflowTemplateItem& row) {
 
 }  // namespace
 
-accounts::Page<WorkflowTemplateDesc> Templates::GetWorkflowTemplateList(const TemplateQuery& query) {
-    if (!service_.Exists()) return GetLocalList(query);
-    accounts::Page<WorkflowTemplateDesc> page;
+Templates::Page Templates::GetWorkflowTemplateList(const TemplateQuery& query) {
+    if (!service_.Exists()) return {GetLocalList(query)};
+    Page page;
     try {
-        page = service_.List(query);
+        page = {service_.List(query)};
     } catch (const base::Error&) {
-        return GetLocalList(query);
+        return {GetLocalList(query), true};
     }
     Copy(page.list);
     return page;

@@ -16,11 +16,15 @@ namespace workflows {
 // reached.
 class Templates {
 public:
+    struct Page : accounts::Page<WorkflowTemplateDesc> {
+        bool isServiceAway = false;  // these are the copies kept here, and none can be taken now
+    };
+
     Templates(storage::Databases& databases, http::Client& client, std::string service_address)
         : databases_(databases), service_(client, std::move(service_address)) {}
 
     // The newest first.
-    accounts::Page<WorkflowTemplateDesc> GetWorkflowTemplateList(const TemplateQuery& query);
+    Page GetWorkflowTemplateList(const TemplateQuery& query);
     // Throws Error when there is none, or the service fails.
     WorkflowTemplate GetWorkflowTemplate(std::int64_t template_id);
     void IncrTemplateClone(std::int64_t template_id);
