@@ -9,6 +9,7 @@ import { startRelay } from "../support/relay.mjs";
 import { startServer } from "../support/server.mjs";
 import { administrator, colleague } from "../api/people.mjs";
 import { until } from "../api/trials.mjs";
+import { expectVisible, openBrowser } from "../editor/browser.mjs";
 
 let mariadb;
 
@@ -89,6 +90,12 @@ test("with weekly tables a run outlasts a power cut, is found, and can be delete
 
   const owner = await administrator(server);
   await expectToEnd(owner, run);
+  const browser = await openBrowser(server);
+  t.after(() => browser.close());
+  const page = await browser.administrator();
+  await page.goto("/#/execution_list?day=2026-01-01");
+  await expectVisible(page.getByText("An older run still opens by its ID"));
+
   const counts = `select (select count(*) from execution), (select count(*) from execution_${week})`;
   assert.equal(query(database, counts), "0\t2");
   assert.equal((await owner.post("/v1/execution/delete_all")).error, undefined);

@@ -164,8 +164,11 @@ void HistoryApi::RegisterLists(Routes& routes, const std::string& family) {
         // The search looks into the runs' values, so it would give a masked one away letter by letter.
         if (!request.keyword.empty() && !caller.MayWrite())
             throw caller.Refusal(kPermissionDenied, "notice_permission_deny");
-        return RunList(traces_, caller.project, request.workflowId,
-                       archive_.history.GetExecutionList(request.Filter(caller)));
+        Result answer = RunList(traces_, caller.project, request.workflowId,
+                                archive_.history.GetExecutionList(request.Filter(caller)));
+        // An older run is found by its uid alone.
+        if (settings_.enableSplitTable) answer.value->as_object()["latestWeeksOnly"] = true;
+        return answer;
     });
 
     routes.Post(family + "fast_list", Right::Read, [this](const Caller& caller, const RunListRequest& request) {

@@ -1,4 +1,4 @@
-import { call } from "../call";
+import { call, read } from "../call";
 import type { Page, Query } from "../page";
 import type { Workflow } from "../workflows/document";
 
@@ -44,21 +44,25 @@ export interface Result {
 // marks that programs set, and change nothing.
 const alsoRunning = ["stopping", "pause", "resume"];
 
+interface Executions extends Page<ExecutionRow> {
+  // Whether older ones than those of this week and the last are left out.
+  latestWeeksOnly?: boolean;
+}
+
 // Those that are "doing" are all that run.
 export const listExecutions = (query: ExecutionQuery) =>
-  call<Page<ExecutionRow>>("execution/list", {
+  read<Executions>("execution/list", {
     body: { ...query, moreStatus: query.status[0] === "doing" ? alsoRunning : [] },
   });
 export const countExecutions = async (status: string) =>
   (await listExecutions({ keyword: "", limit: 1, offset: 0, workflowId: 0, status: [status] })).total;
 // The latest runs of the engine "fast", which keeps them in memory.
-export const listFastExecutions = (query: ExecutionQuery) =>
-  call<Page<ExecutionRow>>("execution/fast_list", { body: query });
+export const listFastExecutions = (query: ExecutionQuery) => read<Executions>("execution/fast_list", { body: query });
 
 // Of what the nodes gave, only the latest comes along, and nothing that is very large. Places in their lists of outputs
 // are empty where `fetchOutput` has to ask for the rest.
 export async function fetchExecution(uid: string, project?: string): Promise<Execution> {
-  const run = await call<Execution>("execution/get", { body: { uid, latest: true }, project });
+  const run = await read<Execution>("execution/get", { body: { uid, latest: true }, project });
   for (const { runtime } of run.apps)
     if (runtime?.earlier) {
       runtime.output = Array<unknown>(runtime.earlier).concat(runtime.output);
@@ -67,9 +71,9 @@ export async function fetchExecution(uid: string, project?: string): Promise<Exe
   return run;
 }
 export const fetchOutput = async (uid: string, instId: string, pass: number) =>
-  (await call<{ output: unknown }>("execution/output", { body: { uid, instId, pass } })).output;
+  (await read<{ output: unknown }>("execution/output", { body: { uid, instId, pass } })).output;
 
-export const fetchResult = (uid: string) => call<Result>("execution/result", { body: { uid } });
+export const fetchResult = (uid: string) => read<Result>("execution/result", { body: { uid } });
 export const stopExecution = (uid: string) => call("execution/stop", { body: { uid } });
 export const retryExecution = async (uid: string) =>
   (await call<{ uid: string }>("execution/retry", { body: { uid } })).uid;
@@ -80,7 +84,7 @@ export interface Retention {
   days: string;
 }
 
-export const fetchRetention = () => call<Retention>("user/get_log_config");
+export const fetchRetention = () => read<Retention>("user/get_log_config");
 export const storeRetention = (retention: Retention) => call("user/set_log_config", { body: retention });
 // Those that have ended, in all projects.
 export const deleteAllExecutions = () => call("execution/delete_all");
