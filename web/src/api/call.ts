@@ -1,3 +1,4 @@
+import { retry } from "../state/retry";
 import { parseExactly } from "./json";
 
 // What pages show of a failure, in the reader's language.
@@ -88,7 +89,7 @@ export async function stream<Event>(path: string, body: unknown, take: (event: E
       signal,
     });
     if (!answer.ok || !answer.body) throw new ApiError("unreachable", `${answer.status}`);
-    if (!answer.headers.get("Content-Type")?.startsWith("text/event-stream")) return void read(await answer.text());
+    if (!answer.headers.get("Content-Type")?.startsWith("text/event-stream")) return void resultOf(await answer.text());
     const reader = answer.body.pipeThrough(new TextDecoderStream()).getReader();
     for (;;) {
       const { done, value } = await reader.read();
@@ -106,42 +107,57 @@ export async function stream<Event>(path: string, body: unknown, take: (event: E
   }
 }
 
-export async function call<Result = object>(path: string, options: CallOptions = {}): Promise<Result> {
+type Attempt = <Answer>(work: () => Promise<Answer>) => Promise<Answer>;
+
+async function fetchText(path: string, request: RequestInit): Promise<string> {
+  const answer = await fetch(`v1/${path}`, request);
+  const text = await answer.text();
+  // From a proxy whose server starts again: as good as no answer.
+  if ([502, 503].includes(answer.status)) throw new TypeError(`${answer.status}`);
+  if (!answer.ok) throw new ApiError("unreachable", `${answer.status}`);
+  return text;
+}
+
+async function send<Result>(path: string, options: CallOptions, attempt: Attempt): Promise<Result> {
   const method = options.method ?? "POST";
   const sentIn = signIns;
   // The browser itself names the type of a form with files.
   const form = options.body instanceof FormData && options.body;
-  let text: string;
+  const request = {
+    method,
+    headers: {
+      ...(!form && { "Content-Type": "application/json" }),
+      ...headersFor(options.project),
+    },
+    body: method === "POST" || method === "PUT" ? form || JSON.stringify(options.body ?? {}) : undefined,
+    signal: timeLimit(options),
+  };
   try {
-    const answer = await fetch(`v1/${path}`, {
-      method,
-      headers: {
-        ...(!form && { "Content-Type": "application/json" }),
-        ...headersFor(options.project),
-      },
-      body: method === "POST" || method === "PUT" ? form || JSON.stringify(options.body ?? {}) : undefined,
-      signal: timeLimit(options),
-    });
-    text = await answer.text();
-    if (!answer.ok) throw new ApiError("unreachable", `${answer.status}`);
+    return resultOf(await attempt(() => fetchText(path, request)), sentIn);
   } catch (error) {
     if (error instanceof ApiError) throw error;
     throw new ApiError("unreachable", String(error));
   }
-  return read<Result>(text, sentIn);
 }
+
+// Sends a request that changes something, and only once: it may have arrived although no answer comes.
+export const call = <Result = object>(path: string, options: CallOptions = {}) =>
+  send<Result>(path, options, (work) => work());
+
+// Sends a request that changes nothing, again if need be.
+export const read = <Result = object>(path: string, options: CallOptions = {}) => send<Result>(path, options, retry);
 
 // Throws what the server reports instead of sending a file from this address. A browser would save that as the file.
 export async function requireFile(address: string): Promise<void> {
   const rest = new AbortController();
-  const answer = await fetch(address, { signal: rest.signal }).catch((error) => {
+  const answer = await retry(() => fetch(address, { signal: rest.signal })).catch((error) => {
     throw new ApiError("unreachable", String(error));
   });
   if (answer.headers.has("Content-Disposition")) return rest.abort();
-  read(await answer.text());
+  resultOf(await answer.text());
 }
 
-function read<Result>(text: string, sentIn = signIns): Result {
+function resultOf<Result>(text: string, sentIn = signIns): Result {
   if (text === "") return {} as Result;
   let response;
   try {

@@ -1,4 +1,5 @@
 import { t } from "../state/language";
+import { MissingPart } from "../state/parts";
 import { ApiError } from "./call";
 
 // A validation error whose message is already translated. It is shown at the field with this name, if any; `others` are
@@ -37,6 +38,7 @@ function withFieldName(values: Record<string, string>): Record<string, string> {
 
 export function explain(error: unknown): string {
   if (error instanceof InputError) return error.message;
+  if (error instanceof MissingPart) return t(error.text);
   if (!(error instanceof ApiError)) {
     console.error(error);
     return t("error.internal");

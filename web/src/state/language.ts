@@ -1,6 +1,7 @@
 import type { Language as ElementTexts } from "element-plus/es/locale";
 import { ref, shallowRef } from "vue";
 import { parseCatalogue, type Catalogue } from "./catalogue";
+import { loadPart } from "./parts";
 import { recall, remember } from "./stored";
 
 type Load<Content> = () => Promise<{ default: Content }>;
@@ -87,7 +88,7 @@ function withOwnNames({ name, el }: ElementTexts): ElementTexts {
 }
 
 export async function useLanguage(code: string) {
-  const [catalogue, element] = await Promise.all([languages[code].texts(), languages[code].element()]);
+  const [catalogue, element] = await Promise.all([loadPart(languages[code].texts), loadPart(languages[code].element)]);
   texts.value = Object.assign({}, ...Object.values(catalogue.default).map(parseCatalogue));
   elementTexts.value = withOwnNames(element.default);
   language.value = code;

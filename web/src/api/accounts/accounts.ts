@@ -1,4 +1,5 @@
-import { call, countSignIn, personalProject } from "../call";
+import { retry } from "../../state/retry";
+import { call, countSignIn, personalProject, read } from "../call";
 import type { Page, Query } from "../page";
 
 export interface Me {
@@ -44,11 +45,11 @@ export async function signIn(name: string, password: string, lang: string) {
 // Browsers go there to sign in with GitHub, where that is the way in.
 export const githubSignIn = "v1/auth/github/login";
 export const signsInWithGithub = async () =>
-  (await fetch(githubSignIn, { redirect: "manual" })).type === "opaqueredirect";
+  (await retry(() => fetch(githubSignIn, { redirect: "manual" }))).type === "opaqueredirect";
 
 export const signOut = () => call("user/logout", { project });
 
-export const fetchMe = () => call<Me>("user/info", { project });
+export const fetchMe = () => read<Me>("user/info", { project });
 
 export const changeOwnPassword = (oldPassword: string, newPassword: string, passwordAgain: string) =>
   call("user/modify_password", { body: { oldPassword, newPassword, passwordAgain }, project });
@@ -56,7 +57,7 @@ export const changeOwnPassword = (oldPassword: string, newPassword: string, pass
 export const storeLanguage = (lang: string) => call("user/modify_language", { body: { lang }, project });
 
 export const listAccounts = (query: Query) =>
-  call<Page<Account>>("user/list", { body: { ...query, withDisabled: true }, project });
+  read<Page<Account>>("user/list", { body: { ...query, withDisabled: true }, project });
 
 export const createAccount = ({ name, role, projects, password, telegramID }: NewAccount) =>
   call("user/create_account", {
@@ -82,4 +83,4 @@ export interface Person {
 }
 
 // The accounts that may be given a task.
-export const listPeople = async () => (await call<{ list: Person[] | null }>("user/search", { body: {} })).list ?? [];
+export const listPeople = async () => (await read<{ list: Person[] | null }>("user/search", { body: {} })).list ?? [];

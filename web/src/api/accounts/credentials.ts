@@ -1,4 +1,4 @@
-import { call } from "../call";
+import { call, read } from "../call";
 import type { Page, Query } from "../page";
 
 // An account at an outside service, whose secrets stay on the server.

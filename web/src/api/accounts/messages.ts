@@ -1,4 +1,4 @@
-import { call } from "../call";
+import { call, read } from "../call";
 import type { Page } from "../page";
 
 // A notice for the signed-in person, whatever project it comes from.
@@ -14,14 +14,14 @@ export interface Notice {
 
 export const isUnread = ({ status }: Notice): boolean => status === -1;
 
-export const countUnread = async () => (await call<{ unRead: number }>("user/new_message", { method: "GET" })).unRead;
+export const countUnread = async () => (await read<{ unRead: number }>("user/new_message", { method: "GET" })).unRead;
 
 // The newest ones. The server gives up to 100 at a time.
 export async function listNotices(count: number): Promise<{ total: number; list: Notice[] }> {
   const list: Notice[] = [];
   for (;;) {
     const body = { offset: list.length, limit: Math.min(100, count - list.length), status: 0 };
-    const page = await call<Page<Notice>>("message/list", { body });
+    const page = await read<Page<Notice>>("message/list", { body });
     list.push(...(page.list ?? []));
     if (!page.list?.length || list.length >= Math.min(count, page.total)) return { total: page.total, list };
   }
@@ -29,7 +29,7 @@ export async function listNotices(count: number): Promise<{ total: number; list:
 
 // Opening a notice marks it as read.
 export const fetchNotice = async (id: number) =>
-  (await call<{ content: string }>(`message/detail/${id}`, { method: "GET" })).content;
+  (await read<{ content: string }>(`message/detail/${id}`, { method: "GET" })).content;
 
 export const readAllNotices = () => call("message/read", { body: { isAll: true } });
 

@@ -1,4 +1,4 @@
-import { call, personalProject } from "../call";
+import { call, personalProject, read } from "../call";
 
 export interface Project {
   uuid: string;
@@ -25,7 +25,7 @@ export const invitationSeconds = 180;
 const project = personalProject;
 
 export const listProjects = async () =>
-  (await call<{ list: Project[] | null }>("project/list", { project })).list ?? [];
+  (await read<{ list: Project[] | null }>("project/list", { project })).list ?? [];
 
 export const createProject = async (name: string) =>
   (await call<{ uuid: string }>("project/create", { body: { name }, project })).uuid;

@@ -1,4 +1,4 @@
-import { call } from "../call";
+import { call, read } from "../call";
 import { fetchAll, type Page, type Query } from "../page";
 
 export interface Role {
@@ -25,7 +25,7 @@ export const administrator = "administrator";
 // The built-in role of those who build workflows.
 export const editor = "editor";
 
-export const listRoles = (query: Query) => call<Page<Role>>("role/list", { body: query });
+export const listRoles = (query: Query) => read<Page<Role>>("role/list", { body: query });
 export const allRoles = () => fetchAll(listRoles);
 export const createRole = (name: string, description: string) =>
   call<Role>("role/create", { body: { name, description } });
@@ -33,8 +33,8 @@ export const updateRole = (id: number, name: string, description: string) =>
   call("role/update", { body: { id, name, description } });
 export const deleteRole = (id: number) => call("role/delete", { body: { id } });
 
-export const fetchMenus = async () => (await call<MenuList>("menu/list")).list ?? [];
-export const fetchMyMenus = async () => (await call<MenuList>("menu/user_menus")).list ?? [];
+export const fetchMenus = async () => (await read<MenuList>("menu/list")).list ?? [];
+export const fetchMyMenus = async () => (await read<MenuList>("menu/user_menus")).list ?? [];
 
 // The granted entries without the groups above them.
 export const fetchGrants = async (roleId: number) =>

@@ -1,4 +1,4 @@
-import { call } from "../call";
+import { call, read } from "../call";
 import type { Page, Query } from "../page";
 
 // A variable that one workflow declares. Each run has a value of its own.
@@ -20,14 +20,14 @@ export const variableTypes = ["string", "number", "boolean"];
 
 export const listWorkflowVariables = async (workflowId: number) =>
   (
-    await call<{ list: WorkflowVariable[] | null }>("local_variable/list", {
+    await read<{ list: WorkflowVariable[] | null }>("local_variable/list", {
       body: { workflowId, executionUid: "" },
     })
   ).list ?? [];
 // What a run holds in the variables that its nodes have set.
 export const listRunVariables = async (executionUid: string) =>
   (
-    await call<{ list: (WorkflowVariable & { runtimeValue: string })[] | null }>("local_variable/list", {
+    await read<{ list: (WorkflowVariable & { runtimeValue: string })[] | null }>("local_variable/list", {
       body: { workflowId: 0, executionUid },
     })
   ).list ?? [];
@@ -36,7 +36,7 @@ export const createWorkflowVariable = (workflowId: number, key: string, type: st
 export const deleteWorkflowVariable = (workflowId: number, key: string) =>
   call("local_variable/delete", { body: { workflowId, keys: [key] } });
 
-export const listProjectVariables = (query: Query) => call<Page<ProjectVariable>>("env_variable/list", { body: query });
+export const listProjectVariables = (query: Query) => read<Page<ProjectVariable>>("env_variable/list", { body: query });
 export const createProjectVariable = (key: string, type: string, value: string) =>
   call("env_variable/create", { body: { key, type, value } });
 export const changeProjectVariable = (key: string, value: string) =>

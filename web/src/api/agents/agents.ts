@@ -103,7 +103,7 @@ const remove = (path: string) => call(`agent/${path}`, { method: "DELETE" });
 export type SessionScope = "chat" | "scheduled" | "archived";
 // The newest of each folder, and of those in none. `total` counts all.
 export const listSessions = (scope: SessionScope, ofEach: number) =>
-  call<{ list: AgentSession[]; total: number }>(
+  read<{ list: AgentSession[]; total: number }>(
     `agent/sessions?eachFolder=1&pageSize=${ofEach}&scope=${scope}&archived=${scope === "archived" ? 1 : 0}`,
     { method: "GET" },
   );
@@ -115,7 +115,7 @@ export const stopSession = (uid: string) => call(`agent/sessions/${uid}/stop`);
 
 // The newest ones, the newest before one of them, or all from one on.
 export const fetchMessages = (uid: string, { beforeId = 0, sinceId = 0 } = {}) =>
-  call<{
+  read<{
     list: AgentMessage[];
     hasMore: boolean;
     isRunning: boolean;
@@ -123,10 +123,10 @@ export const fetchMessages = (uid: string, { beforeId = 0, sinceId = 0 } = {}) =
     isAgentGone?: boolean;
     draft?: AgentDraft;
   }>(`agent/sessions/${uid}/messages?limit=200&beforeId=${beforeId}&sinceId=${sinceId}`, { method: "GET" });
-export const fetchImage = async (path: string) => (await call<{ src: string }>("agent/image", { body: { path } })).src;
+export const fetchImage = async (path: string) => (await read<{ src: string }>("agent/image", { body: { path } })).src;
 
 export const listFolders = async () =>
-  (await call<{ list: SessionFolder[] | null }>("agent/session-folders", { method: "GET" })).list ?? [];
+  (await read<{ list: SessionFolder[] | null }>("agent/session-folders", { method: "GET" })).list ?? [];
 export const createFolder = (name: string) => call<SessionFolder>("agent/session-folders", { body: { name } });
 export const renameFolder = (uid: string, name: string) => put(`session-folders/${uid}`, { name });
 export const deleteFolder = (uid: string) => remove(`session-folders/${uid}`);
@@ -143,7 +143,7 @@ export interface Bootstrap {
   provider: string;
   model: string;
 }
-export const fetchBootstrap = () => call<Bootstrap>("agent/bootstrap-status", { method: "GET" });
+export const fetchBootstrap = () => read<Bootstrap>("agent/bootstrap-status", { method: "GET" });
 // Asks the provider first whether it takes the key.
 export const setUpModel = (product: string, apiKey: string, model: string) =>
   call("agent/quick-setup", { body: { product, apiKey, model, check: true } });
@@ -158,7 +158,7 @@ export interface AgentPlace {
   architecture?: string;
   shell?: string;
 }
-export const fetchPlace = () => call<AgentPlace>("agent/env", { method: "GET" });
+export const fetchPlace = () => read<AgentPlace>("agent/env", { method: "GET" });
 
 // What a person has made of an agent.
 export interface AgentCard {
@@ -188,7 +188,7 @@ interface ListedAgent extends AgentCard {
 }
 
 async function listCards<Card extends { name: string }>(query: string) {
-  const { list } = await call<{ list: Card[] }>(`agent/list${query}`, { method: "GET" });
+  const { list } = await read<{ list: Card[] }>(`agent/list${query}`, { method: "GET" });
   return list.map((card) => ({ ...card, name: shownName(card.name) }));
 }
 export const listAgents = (withParts = false) => listCards<ListedAgent>(withParts ? "?includeSubAgents=1" : "");
@@ -216,7 +216,7 @@ interface ImportedAgent {
   error?: string;
   warnings?: string[];
 }
-export const exportAgent = (uid: string) => call<AgentDocument>(`agent/export?agentUid=${uid}`, { method: "GET" });
+export const exportAgent = (uid: string) => read<AgentDocument>(`agent/export?agentUid=${uid}`, { method: "GET" });
 export const importAgents = (document: unknown) =>
   call<{ imported: ImportedAgent[]; failed: ImportedAgent[] }>("agent/import", { body: document as AgentDocument });
 export const deleteAgent = (uid: string) => remove(uid);

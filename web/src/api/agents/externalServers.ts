@@ -1,5 +1,5 @@
 import { t } from "../../state/language";
-import { ApiError, call, type PageText } from "../call";
+import { ApiError, call, type PageText, read } from "../call";
 import { explain, InputError } from "../explain";
 import { isRecord, parseJson, prettyJson } from "../json";
 
@@ -32,7 +32,7 @@ export interface ServerEntry {
 
 const put = (path: string, body: object) => call(`external_mcp/${path}`, { method: "PUT", body });
 
-export const listExternalServers = async () => (await call<{ list: ExternalServer[] }>("external_mcp/list")).list;
+export const listExternalServers = async () => (await read<{ list: ExternalServer[] }>("external_mcp/list")).list;
 export const deleteExternalServer = (id: string) => call(`external_mcp/${id}`, { method: "DELETE" });
 export const switchExternalServer = (id: string, enabled: boolean) => put(`${id}/toggle`, { enabled });
 // "all" also stands for the tools that the server gets later.

@@ -1,4 +1,4 @@
-import { call } from "../call";
+import { read } from "../call";
 
 // A goal as the agents that work towards it have written it down.
 
@@ -35,7 +35,7 @@ const recordsIn = <Entry>(value: unknown) =>
 
 // An agent may have spoilt the file by hand: whatever isn't as it should be is left out.
 export async function fetchGoal(dir: string): Promise<Goal> {
-  const goal = await call<Goal>("file/goal", { body: { dir } });
+  const goal = await read<Goal>("file/goal", { body: { dir } });
   const { facts, steps, goals } = goal.path;
   return {
     ...goal,

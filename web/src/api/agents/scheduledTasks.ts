@@ -1,4 +1,4 @@
-import { call } from "../call";
+import { call, read } from "../call";
 import type { Page, Query } from "../page";
 import { withAgentNames } from "./agentNames";
 
@@ -63,4 +63,4 @@ export const deleteScheduledTask = (uid: string) => call(`${path}/${uid}`, { met
 export const runScheduledTask = (uid: string) => call<{ sessionUid: string }>(`${path}/${uid}/run`);
 export const listTaskRuns = (uid: string, query: Query) => get<Page<TaskRun>>(`/${uid}/runs?${pageQuery(query)}`);
 export const previewSchedule = (schedule: Schedule) =>
-  call<{ scheduleText: string; nextRunTimes: string[] }>(`${path}/preview`, { body: schedule });
+  read<{ scheduleText: string; nextRunTimes: string[] }>(`${path}/preview`, { body: schedule });

@@ -13,7 +13,7 @@ export interface Skill {
 
 // With a card, its own skills are among them.
 export const listSkills = async (agentUid = "") =>
-  (await call<{ list: Skill[] }>(`system/skills?${new URLSearchParams({ agentUid })}`, { method: "GET" })).list;
+  (await read<{ list: Skill[] }>(`system/skills?${new URLSearchParams({ agentUid })}`, { method: "GET" })).list;
 
 // Name and description in this person's language.
 export function skillWords({ name, description, locales }: Skill) {

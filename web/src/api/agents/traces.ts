@@ -1,4 +1,4 @@
-import { call } from "../call";
+import { call, read } from "../call";
 import type { Page, Query } from "../page";
 import { shownName, withAgentNames } from "./agentNames";
 
@@ -110,25 +110,25 @@ export interface TraceFilter {
   startTo?: string;
 }
 
-const read = <Result>(path: string, query: object = {}) =>
-  call<Result>(`agent_trace/${path}?${new URLSearchParams(query as Record<string, string>)}`, { method: "GET" });
+const ask = <Result>(path: string, query: object = {}) =>
+  read<Result>(`agent_trace/${path}?${new URLSearchParams(query as Record<string, string>)}`, { method: "GET" });
 
 const paged = ({ keyword, limit, offset }: Query) => ({ keyword, size: limit, page: offset / limit + 1 });
 
 export const listTraces = async (query: Query, filter: TraceFilter) =>
-  withAgentNames(await read<Page<Trace>>("list", { ...filter, ...paged(query) }));
+  withAgentNames(await ask<Page<Trace>>("list", { ...filter, ...paged(query) }));
 export const listTraceGroups = async (query: Query, filter: TraceFilter) =>
-  withAgentNames(await read<Page<TraceGroup>>("sessions", { ...filter, ...paged(query) }));
+  withAgentNames(await ask<Page<TraceGroup>>("sessions", { ...filter, ...paged(query) }));
 export async function fetchTraceFigures(filter: TraceFilter): Promise<TraceFigures> {
-  const figures = await read<TraceFigures>("stats", filter);
+  const figures = await ask<TraceFigures>("stats", filter);
   return { ...figures, topTools: figures.topTools.map((tool) => ({ ...tool, name: shownName(tool.name) })) };
 }
 export async function fetchTrace(uid: string, project?: string): Promise<Trace> {
-  const trace = await call<Trace>(`agent_trace/${uid}`, { method: "GET", project });
+  const trace = await read<Trace>(`agent_trace/${uid}`, { method: "GET", project });
   return { ...trace, agentName: shownName(trace.agentName) };
 }
-export const fetchSteps = (uid: string) => read<Steps>(`${uid}/spans`);
-export const fetchPayload = (span: string) => read<Payload>(`span/${span}/payload`);
+export const fetchSteps = (uid: string) => ask<Steps>(`${uid}/spans`);
+export const fetchPayload = (span: string) => ask<Payload>(`span/${span}/payload`);
 export const deleteTrace = (uid: string) => call(`agent_trace/${uid}`, { method: "DELETE" });
 // Resolves to the path of the new file in the project.
 export const exportTrace = async (traceUid: string) =>

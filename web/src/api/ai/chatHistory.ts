@@ -1,4 +1,4 @@
-import { call } from "../call";
+import { read } from "../call";
 import type { Page } from "../page";
 
 // What a person, a node or a summary has said.
@@ -18,4 +18,4 @@ export const toolOf = ({ log }: ChatMessage): string => /^\{"tool":"(\w+)"/.exec
 
 // The latest of one node, oldest first.
 export const listMessages = async (workflowId: number, appInstId: string): Promise<ChatMessage[]> =>
-  (await call<Page<ChatMessage>>("workflow/chat_history", { body: { workflowId, appInstId } })).list ?? [];
+  (await read<Page<ChatMessage>>("workflow/chat_history", { body: { workflowId, appInstId } })).list ?? [];

@@ -1,4 +1,4 @@
-import { call } from "../call";
+import { call, read } from "../call";
 import type { Page, Query } from "../page";
 
 // A document that workflows and agents can look things up in.
@@ -29,7 +29,7 @@ export interface Passage {
 export const builtInStore = "builtin-vec-db";
 
 export const listKnowledge = ({ keyword, limit, offset }: Query) =>
-  call<Page<KnowledgeBase>>("rag/knowledge_list", { body: { keyword, limit, offset } });
+  read<Page<KnowledgeBase>>("rag/knowledge_list", { body: { keyword, limit, offset } });
 export const addKnowledge = async (base: NewKnowledge, left: AbortSignal) =>
   (await call<{ id: number }>("rag/add_knowledge", { body: base, patient: true, left })).id;
 export const updateKnowledge = (id: number, base: Omit<NewKnowledge, "name" | "desc">, left: AbortSignal) =>
@@ -38,7 +38,7 @@ export const renameKnowledge = (id: number, name: string, desc: string) =>
   call("rag/rename_knowledge", { body: { id, name, desc } });
 export const deleteKnowledge = (id: number) => call("rag/delete_knowledge", { body: { ids: [id] } });
 export const fetchPassages = async (id: number) =>
-  (await call<{ chunks: Passage[] }>(`rag/knowledge_chunks/${id}`, { method: "GET" })).chunks;
+  (await read<{ chunks: Passage[] }>(`rag/knowledge_chunks/${id}`, { method: "GET" })).chunks;
 
 export async function uploadDocument(file: File, left?: AbortSignal): Promise<string> {
   const form = new FormData();

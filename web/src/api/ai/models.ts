@@ -16,4 +16,4 @@ export const storeModelSettings = (providers: Settings) => call("user/set_llm_se
 
 // Null when a local server doesn't answer.
 export const listModels = async (llm: string, credId: number) =>
-  (await call<{ list: string[] | null }>("rag/model_list", { body: { llm, credId } })).list;
+  (await read<{ list: string[] | null }>("rag/model_list", { body: { llm, credId } })).list;

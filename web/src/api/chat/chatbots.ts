@@ -1,4 +1,4 @@
-import { call } from "../call";
+import { call, read } from "../call";
 import { fetchAll, type Page, type Query } from "../page";
 import { lastDays } from "../runs/figures";
 
@@ -18,14 +18,14 @@ export interface BotCommand {
 }
 
 export const listCommands = (platform: string) =>
-  fetchAll((query: Query) => call<Page<BotCommand>>(`chatbot/${platform}`, { body: query }));
+  fetchAll((query: Query) => read<Page<BotCommand>>(`chatbot/${platform}`, { body: query }));
 
 // With its workflow; an account also at WeCom.
 export const deleteCommand = ({ workflowId, openKfId, bot }: BotCommand) =>
   call("chatbot/delete", { body: { workflowId, botId: openKfId ?? "", bot } });
 
 export const listCommandNames = async () =>
-  (await call<{ list: { value: number; label: string }[] | null }>("chatbot/list", { method: "GET" })).list ?? [];
+  (await read<{ list: { value: number; label: string }[] | null }>("chatbot/list", { method: "GET" })).list ?? [];
 
 export interface BotDays {
   dates: string[];
@@ -46,7 +46,7 @@ export interface BotFigures {
 // Of a command's bot on the last days, seven for "". 0 is the newest command.
 export async function fetchBotFigures(chatbotId: number, count: string): Promise<BotFigures> {
   const days = await lastDays(count);
-  const ask = <Answer>(what: string) => call<Answer>(`chatbot/${what}`, { body: { chatbotId, ...days } });
+  const ask = <Answer>(what: string) => read<Answer>(`chatbot/${what}`, { body: { chatbotId, ...days } });
   const [overview, newUsers, activeUsers, messages] = await Promise.all([
     ask<Pick<BotFigures, "totalUser" | "activeUser" | "newUser">>("bot_user_overview"),
     ask<BotDays>("daily_new_users"),

@@ -1,4 +1,4 @@
-import { call } from "../call";
+import { read } from "../call";
 import { countExecutions } from "./executions";
 
 // How many runs have this status.
@@ -28,7 +28,7 @@ export async function fetchOverview(): Promise<Overview> {
     avgDuration: number;
   }
   const [answer, stopped, running] = await Promise.all([
-    call<Answer>("workflow/run_overview"),
+    read<Answer>("workflow/run_overview"),
     // The answer doesn't have these two, so they are as long as their lists.
     countExecutions("stop"),
     countExecutions("doing"),
@@ -52,7 +52,7 @@ export async function fetchOverview(): Promise<Overview> {
 // The last so many days of the server's calendar, seven for "". Asked for a number of days, the server adds today to
 // them, so everything that pages show of the last days asks for their dates.
 export async function lastDays(count: string) {
-  const { dates } = await call<{ dates: string[] }>("workflow/daily_total_exec_count", { body: { dateRange: count } });
+  const { dates } = await read<{ dates: string[] }>("workflow/daily_total_exec_count", { body: { dateRange: count } });
   return { startAt: dates[1], endAt: dates.at(-1), dateRange: "dates" };
 }
 
@@ -72,7 +72,7 @@ export async function fetchDays(workflowId: number, count: string): Promise<Days
     totalDone: number;
     totalError: number;
   }
-  const { dates, doneCounts, errorCounts, totalDone, totalError } = await call<Answer>(
+  const { dates, doneCounts, errorCounts, totalDone, totalError } = await read<Answer>(
     workflowId ? "workflow/daily_exec_count" : "workflow/daily_total_exec_count",
     { body: { workflowId, ...(await lastDays(count)) } },
   );
@@ -97,7 +97,7 @@ export interface Callers {
 // On the last days: of one workflow, or of the newest that can be called for 0.
 export async function fetchCallers(workflowId: number, count: string): Promise<Callers> {
   type Answer = Omit<Callers, "countries"> & { list: { name: string; value: number; code: string; number: string }[] };
-  const { list, ...callers } = await call<Answer>("workflow/geo_country_count", {
+  const { list, ...callers } = await read<Answer>("workflow/geo_country_count", {
     body: { workflowId, ...(await lastDays(count)) },
   });
   const countries = list
@@ -120,7 +120,7 @@ export async function fetchHeat(workflowId: number): Promise<Map<string, Heat>> 
     nodeIdToCost: Record<string, number>;
     nodeIdToDoingCnt: Record<string, number>;
   }
-  const answer = await call<Answer>("workflow/running_appinst_count", { body: { workflowId } });
+  const answer = await read<Answer>("workflow/running_appinst_count", { body: { workflowId } });
   const highest = Math.max(1, ...Object.values(answer.nodeIdToCost));
   return new Map(
     Object.entries(answer.nodeIdToCost)
@@ -140,8 +140,8 @@ export interface NodeFigures {
 export async function fetchNodeFigures(workflowId: number, nodeId: string): Promise<NodeFigures> {
   const body = { workflowId, nodeId };
   const [counts, times] = await Promise.all([
-    call<{ finished: number; running: number; error: number }>("workflow/appinst_status_info", { body }),
-    call<{ min: number; max: number }>("workflow/appinst_cost_info", { body }),
+    read<{ finished: number; running: number; error: number }>("workflow/appinst_status_info", { body }),
+    read<{ min: number; max: number }>("workflow/appinst_cost_info", { body }),
   ]);
   return {
     byStatus: [

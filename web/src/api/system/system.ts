@@ -1,7 +1,7 @@
-import { call, personalProject } from "../call";
+import { call, personalProject, read } from "../call";
 
 const project = personalProject;
-const get = <Result>(path: string) => call<Result>(path, { method: "GET", project });
+const get = <Result>(path: string) => read<Result>(path, { method: "GET", project });
 
 export interface Machine {
   ip: string;
@@ -38,4 +38,4 @@ export const fetchUpgradeProgress = () => get<Progress>("system/upgrade_progress
 
 export const downloadCities = () =>
   call<{ success: boolean; message: string }>("workflow/geo_download_mmdb", { patient: true });
-export const fetchDownloadProgress = () => call<{ percent: number; status: string }>("workflow/geo_download_progress");
+export const fetchDownloadProgress = () => read<{ percent: number; status: string }>("workflow/geo_download_progress");

@@ -14,6 +14,6 @@ export const storeVoiceSetting = ({ enabled, apiKey, secretId, secretKey }: Voic
   call("user/set_va_config", { body: { enabled, apiKey, secretId, secretKey } });
 
 // Whether programs may press keys for workflows.
-export const mayPressKeys = async () => (await call<{ enabled: boolean }>("user/get_keyboard_rpa_config")).enabled;
+export const mayPressKeys = async () => (await read<{ enabled: boolean }>("user/get_keyboard_rpa_config")).enabled;
 
 export const letPressKeys = (enabled: boolean) => call("user/set_keyboard_rpa_config", { body: { enabled } });

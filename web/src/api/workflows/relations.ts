@@ -1,4 +1,4 @@
-import { call } from "../call";
+import { read } from "../call";
 
 // A node of "source" calls "target".
 export interface Call<Id> {
@@ -17,7 +17,7 @@ export interface RunCalls {
   edges: Call<string>[];
 }
 
-export const fetchWorkflowCalls = () => call<WorkflowCalls>("workflow/relation_graph", { method: "GET" });
+export const fetchWorkflowCalls = () => read<WorkflowCalls>("workflow/relation_graph", { method: "GET" });
 // The run, those that led to it and those that it started.
 export const fetchRunCalls = (uid: string) =>
-  call<RunCalls>(`workflow/execution_relation?execution_uid=${encodeURIComponent(uid)}`, { method: "GET" });
+  read<RunCalls>(`workflow/execution_relation?execution_uid=${encodeURIComponent(uid)}`, { method: "GET" });

@@ -1,4 +1,4 @@
-import { call } from "../call";
+import { read } from "../call";
 import type { Page, Query } from "../page";
 
 // What starts a workflow from outside: an address that programs call, a server for agents, or the clock.
@@ -47,14 +47,14 @@ export interface DaemonRow extends Trigger {
 
 // "status" is "true" for those that are on, "false" for the others, "" for all.
 export const listApis = ({ keyword, ...page }: Query, filters: { module: string; status: string }) =>
-  call<Page<ApiRow>>("workflow/api_list", { body: { name: keyword, ...page, ...filters } });
+  read<Page<ApiRow>>("workflow/api_list", { body: { name: keyword, ...page, ...filters } });
 export const listApiModules = async () =>
-  (await call<{ list: string[] | null }>("workflow/api_module_list")).list ?? [];
+  (await read<{ list: string[] | null }>("workflow/api_module_list")).list ?? [];
 export const listCrons = ({ keyword, ...page }: Query, filters: { status: string }) =>
-  call<Page<CronRow>>("workflow/cron_list", { body: { name: keyword, ...page, ...filters } });
+  read<Page<CronRow>>("workflow/cron_list", { body: { name: keyword, ...page, ...filters } });
 export const listSockets = ({ keyword, ...page }: Query) =>
-  call<Page<SocketRow>>("workflow/socket_list", { body: { name: keyword, ...page } });
-export const listMcpServers = async () => (await call<Page<McpServer>>("workflow/mcps")).list ?? [];
+  read<Page<SocketRow>>("workflow/socket_list", { body: { name: keyword, ...page } });
+export const listMcpServers = async () => (await read<Page<McpServer>>("workflow/mcps")).list ?? [];
 
 type Daemon = Omit<DaemonRow, "enabled" | "processes" | "wanted"> & {
   enable: boolean;
@@ -64,7 +64,7 @@ type Daemon = Omit<DaemonRow, "enabled" | "processes" | "wanted"> & {
 
 // Those that this person has made, in any project. In a cluster their scripts don't run.
 export async function listDaemons(): Promise<{ cluster: boolean; list: DaemonRow[] }> {
-  const { cluster, list } = await call<{ cluster: boolean; list: Daemon[] }>("workflow/daemon_list");
+  const { cluster, list } = await read<{ cluster: boolean; list: Daemon[] }>("workflow/daemon_list");
   return {
     cluster,
     list: list.map(({ enable, runningProNum, wantedProNum, ...row }) => ({

@@ -1,4 +1,4 @@
-import { call } from "../call";
+import { call, read } from "../call";
 import type { Page, Query } from "../page";
 import type { Workflow } from "./document";
 
@@ -42,13 +42,13 @@ interface WorkflowQuery extends Query {
   enabled?: number;
 }
 
-export const listWorkflows = (query: WorkflowQuery) => call<Page<WorkflowRow>>("workflow/list", { body: query });
+export const listWorkflows = (query: WorkflowQuery) => read<Page<WorkflowRow>>("workflow/list", { body: query });
 // Those that start in one of these ways, or all when none is named.
 export const listWorkflowNames = async (triggerApps: string[] = []) =>
-  (await call<{ list: { value: number; label: string }[] }>("workflow/total_list", { body: { triggerApps } })).list;
+  (await read<{ list: { value: number; label: string }[] }>("workflow/total_list", { body: { triggerApps } })).list;
 // As the server's clock shows it, with its distance from UTC; "" for a workflow that has no schedule or is off.
 export const fetchNextStart = async (id: number) =>
-  (await call<{ nextStart: string }>(`workflow/start_problem/${id}`, { method: "GET" })).nextStart;
+  (await read<{ nextStart: string }>(`workflow/start_problem/${id}`, { method: "GET" })).nextStart;
 export const fetchStartProblem = async (id: number) =>
   (await call<{ problem: string }>(`workflow/start_problem/${id}`, { method: "GET" })).problem;
 export const fetchWorkflow = (id: number, project?: string) =>

@@ -1,4 +1,4 @@
-import { ApiError, call } from "../call";
+import { ApiError, call, read } from "../call";
 import type { Page, Query } from "../page";
 
 export const approved = 1;
@@ -23,10 +23,10 @@ export interface ApprovalTask {
 }
 
 export const listApprovals = ({ keyword, limit, offset }: Query, status: string) =>
-  call<Page<ApprovalTask>>("approval/list", { body: { keyword, limit, offset, status } });
+  read<Page<ApprovalTask>>("approval/list", { body: { keyword, limit, offset, status } });
 
 export const fetchApproval = async (id: number) =>
-  (await call<Page<ApprovalTask>>("approval/list", { body: { id } })).list?.[0];
+  (await read<Page<ApprovalTask>>("approval/list", { body: { id } })).list?.[0];
 
 // False when it was decided, or withdrawn, before this vote came.
 export async function voteOn(id: number, status: Vote, comment: string): Promise<boolean> {

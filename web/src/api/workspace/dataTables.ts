@@ -1,4 +1,4 @@
-import { call } from "../call";
+import { call, read } from "../call";
 import type { Page, Query } from "../page";
 
 // Small tables of a project's own data, which people fill by hand and workflows read and write.
@@ -43,7 +43,8 @@ export interface Condition {
   value2: string;
 }
 
-const ask = <Result>(route: string, body: object) => call<Result>(`data_table/${route}`, { body });
+const ask = <Result>(route: string, body: object) => read<Result>(`data_table/${route}`, { body });
+const change = <Result>(route: string, body: object) => call<Result>(`data_table/${route}`, { body });
 
 export const listDataTables = (query: Query) => ask<Page<DataTable>>("list", query);
 export const fetchDataTable = (uid: string) => ask<DataTable>("get", { uid });

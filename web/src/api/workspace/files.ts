@@ -1,5 +1,5 @@
 import { t } from "../../state/language";
-import { ApiError, call, isRefusal, requireFile } from "../call";
+import { ApiError, call, isRefusal, read, requireFile } from "../call";
 import { InputError } from "../explain";
 
 // The files of a project. Their keys are their paths in it.

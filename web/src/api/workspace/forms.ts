@@ -1,4 +1,4 @@
-import { call } from "../call";
+import { call, read } from "../call";
 import type { Page, Query } from "../page";
 
 // A form that people have designed. Its document travels as text: workflow/forms/formData.ts.
@@ -48,7 +48,7 @@ export interface StartAddress {
   instId: string;
 }
 
-export const listForms = (query: Query) => call<Page<FormRow>>("form/list", { body: query });
+export const listForms = (query: Query) => read<Page<FormRow>>("form/list", { body: query });
 export const fetchForm = (form: { uid: string } & Partial<StartAddress>, project?: string) =>
   call<Form>("form/get", { body: form, project });
 // Returns the uid, which a new form has yet to get.
@@ -60,7 +60,7 @@ export async function saveForm(uid: string, name: string, jsonStr: string): Prom
 export const deleteForm = (uid: string) => call("form/delete", { body: { uid } });
 // The workflows of the project that use the form.
 export const fetchFormUses = async (uid: string) =>
-  (await call<{ list: { id: number; name: string }[] | null }>("form/related_workflows", { body: { uid } })).list ?? [];
+  (await read<{ list: { id: number; name: string }[] | null }>("form/related_workflows", { body: { uid } })).list ?? [];
 
 // Starts the workflow, and returns the uid of the run.
 export const startByForm = async (start: StartAddress, submitData: object) =>
@@ -68,7 +68,7 @@ export const startByForm = async (start: StartAddress, submitData: object) =>
 
 // Those of the signed-in person, in all projects: "todo", "done", or all for "".
 export const listTasks = (query: Query, status: string) =>
-  call<Page<TaskRow>>("form/list_inst", { body: { ...query, status } });
-export const fetchTask = (task: TaskAddress) => call<Task>("form/inst", { body: task });
+  read<Page<TaskRow>>("form/list_inst", { body: { ...query, status } });
+export const fetchTask = (task: TaskAddress) => read<Task>("form/inst", { body: task });
 export const answerTask = (task: TaskAddress, submitData: object) =>
   call("form/submit", { body: { ...task, submitData } });

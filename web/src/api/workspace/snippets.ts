@@ -1,4 +1,4 @@
-import { call } from "../call";
+import { call, read } from "../call";
 import type { Page, Query } from "../page";
 
 // Code that several workflows share. Nodes name it by the path of its file.
@@ -33,7 +33,7 @@ export const saveSnippet = async (snippet: Snippet) =>
   (await call<{ id: number }>("snippet/edit", { body: snippet })).id;
 export const deleteSnippet = (id: number) => call("snippet/delete", { body: { ids: [id] } });
 export const fetchUses = async (id: number) =>
-  (await call<{ list: { id: number; name: string }[] | null }>("snippet/related_workflows", { body: { id } })).list ??
+  (await read<{ list: { id: number; name: string }[] | null }>("snippet/related_workflows", { body: { id } })).list ??
   [];
 
 export const tryCode = (language: string, code: string, params: string[]) =>
