@@ -11,6 +11,7 @@ import App from "./App.vue";
 import { router, toSignIn } from "./router";
 import { session } from "./session/session";
 import { language, preferredLanguage, useLanguage } from "./state/language";
+import { reload } from "./state/parts";
 
 connect({
   language: () => language.value,
@@ -21,5 +22,6 @@ connect({
 
 // The router asks for the session while the texts are on their way.
 const app = createApp(App).use(router);
-await useLanguage(preferredLanguage());
+// Without its texts there is nothing to show. The browser then says that the server can't be reached.
+await useLanguage(preferredLanguage()).catch(reload);
 app.mount("#app");

@@ -9,6 +9,8 @@ import Unknown from "./pages/Unknown.vue";
 import { forgetSession, loadSession, session, signedIn } from "./session/session";
 import Shell from "./shell/Shell.vue";
 import { t } from "./state/language";
+import { forgetInterruption, loadPart, MissingPart } from "./state/parts";
+import { countVisit } from "./state/retry";
 import { forget, onChangeElsewhere, recall } from "./state/stored";
 import { findOpenWindows, releaseUnsaved } from "./state/unsaved";
 
@@ -32,7 +34,7 @@ type Page = NonNullable<RouteRecordRaw["component"]>;
 
 const page = (path: string, title: string, component: Page, meta: RouteMeta = {}): RouteRecordRaw => ({
   path,
-  component,
+  component: typeof component === "function" ? () => loadPart(component as () => Promise<Page>) : component,
   meta: { title, ...meta },
 });
 const projectPage = (path: string, title: string, component: Page) => page(path, title, component, { ofProject: true });
@@ -110,8 +112,8 @@ export const router = createRouter({
   scrollBehavior: (to, from) => (to.path !== from.path || to.query.page !== from.query.page) && { top: 0 },
 });
 
-// A page's script failed to load: the server is unreachable, or was upgraded and has other files.
-router.onError(() => ElMessage.error({ message: t("error.page_missing"), duration: 6000, showClose: true }));
+// The page says by itself which part of it is missing.
+router.onError((error) => error instanceof MissingPart || console.error(error));
 
 // Signing in leads back to where the person was.
 const signInAddress = (path: string) => ({ path: "/sign_in", query: path === "/" ? {} : { next: path } });
@@ -129,8 +131,8 @@ export function toSignIn() {
   if (!meta.open && router.currentRoute.value.matched.length > 0) void router.replace(signInAddress(fullPath));
 }
 
-// Leaves the page when another window has signed its person out, so that nothing is sent in somebody else's name. What was
-// written there is kept, and the page comes back when that person does.
+// Leaves the page when another window has signed its person out, so that nothing is sent in somebody else's name. The page
+// comes back when that person does, and with it what an expired session has left.
 function followOtherWindows() {
   const user = recall(signedIn);
   if (user === null || user === session.me?.user) return;
@@ -144,6 +146,13 @@ function followOtherWindows() {
 onChangeElsewhere((name) => name === signedIn && followOtherWindows());
 // A browser may have put this window to sleep meanwhile.
 document.addEventListener("visibilitychange", () => document.hidden || followOtherWindows());
+
+router.beforeEach((to, from) => {
+  // What the browser loads at the start is for all pages.
+  if (from.matched.length === 0 || to.path === from.path) return;
+  countVisit();
+  forgetInterruption();
+});
 
 router.beforeEach(async (to) => {
   if (to.meta.open || session.me) return true;

@@ -2,6 +2,7 @@ import type { Language, LanguageSupport } from "@codemirror/language";
 import type { Parser } from "@lezer/common";
 import { ref } from "vue";
 import { codeLanguages } from "../code/codeLanguages";
+import { loadPart } from "../state/parts";
 
 type Colour = (code: string) => string;
 
@@ -28,7 +29,7 @@ async function load(name: string) {
   loaded.set(name, undefined);
   const [support, { classHighlighter, highlightCode }] = await Promise.all([
     codeLanguages[name]!(),
-    import("@lezer/highlight"),
+    loadPart(() => import("@lezer/highlight")),
   ]);
   const language = "language" in support ? (support as LanguageSupport).language : (support as unknown as Language);
   const parser: Parser = language.parser;
@@ -49,6 +50,6 @@ async function load(name: string) {
 // The code as HTML: plain at first, and coloured once its language is loaded.
 export function colourCode(code: string, language: string): string {
   const name = names[language.toLowerCase()] ?? language.toLowerCase();
-  if (name in codeLanguages && !loaded.has(name)) void load(name);
+  if (name in codeLanguages && !loaded.has(name)) load(name).catch(() => {}); // it stays plain
   return loaded.get(name)?.(code) ?? escapeHtml(code);
 }

@@ -1,4 +1,4 @@
-import { defineAsyncComponent } from "vue";
+import { lazily } from "../layout/lazily";
 
 // Loaded lazily, because the chart library is large.
-export const Chart = defineAsyncComponent(() => import("./Chart.vue"));
+export const Chart = lazily(() => import("./Chart.vue"));

@@ -1,3 +1,4 @@
+import { loadPart } from "../state/parts";
 import type { Topology } from "./topology";
 
 // The outline of a country as the path of an SVG, by its number in ISO 3166. A step is a degree.
@@ -31,4 +32,4 @@ function outlines({ arcs, transform, objects }: Topology): World {
 }
 
 export const loadWorld = async (): Promise<World> =>
-  outlines((await import("world-atlas/countries-110m.json")).default as unknown as Topology);
+  outlines((await loadPart(() => import("world-atlas/countries-110m.json"))).default as unknown as Topology);

@@ -1,20 +1,28 @@
 import type { Extension } from "@codemirror/state";
+import { loadPart } from "../state/parts";
 
-const legacy = async (mode: Promise<object>, name: string): Promise<Extension> => {
-  const { StreamLanguage } = await import("@codemirror/language");
-  return StreamLanguage.define(((await mode) as Record<string, never>)[name]);
-};
+type Load = () => Promise<Extension>;
+
+const lazy =
+  (load: Load): Load =>
+  () =>
+    loadPart(load);
+const legacy = (load: () => Promise<object>, name: string) =>
+  lazy(async () => {
+    const [{ StreamLanguage }, mode] = await Promise.all([import("@codemirror/language"), load()]);
+    return StreamLanguage.define((mode as Record<string, never>)[name]);
+  });
 
 // What a code field can colour. Each is loaded by the first field that shows it.
-export const codeLanguages: Record<string, () => Promise<Extension>> = {
-  json: async () => (await import("@codemirror/lang-json")).json(),
-  javascript: async () => (await import("@codemirror/lang-javascript")).javascript(),
-  python: async () => (await import("@codemirror/lang-python")).python(),
-  php: async () => (await import("@codemirror/lang-php")).php({ plain: true }),
-  lua: () => legacy(import("@codemirror/legacy-modes/mode/lua"), "lua"),
-  go: () => legacy(import("@codemirror/legacy-modes/mode/go"), "go"),
-  sql: () => legacy(import("@codemirror/legacy-modes/mode/sql"), "standardSQL"),
-  shell: () => legacy(import("@codemirror/legacy-modes/mode/shell"), "shell"),
+export const codeLanguages: Record<string, Load> = {
+  json: lazy(async () => (await import("@codemirror/lang-json")).json()),
+  javascript: lazy(async () => (await import("@codemirror/lang-javascript")).javascript()),
+  python: lazy(async () => (await import("@codemirror/lang-python")).python()),
+  php: lazy(async () => (await import("@codemirror/lang-php")).php({ plain: true })),
+  lua: legacy(() => import("@codemirror/legacy-modes/mode/lua"), "lua"),
+  go: legacy(() => import("@codemirror/legacy-modes/mode/go"), "go"),
+  sql: legacy(() => import("@codemirror/legacy-modes/mode/sql"), "standardSQL"),
+  shell: legacy(() => import("@codemirror/legacy-modes/mode/shell"), "shell"),
 };
 
 // The language within a name such as "python3", "lua_vm" or "Nodejs18.15".

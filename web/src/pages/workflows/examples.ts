@@ -1,5 +1,6 @@
 import { ApiError } from "../../api/call";
 import { findText, t } from "../../state/language";
+import { retry } from "../../state/retry";
 import type { Node } from "../../workflow/document";
 import { findType, typeTitle } from "../../workflow/nodeTypes";
 import type { Copy } from "./copies";
@@ -27,7 +28,7 @@ const files = {
 
 async function fetchExample(file: string): Promise<Copy> {
   try {
-    return await (await fetch(`examples/${file}.json`)).json();
+    return await retry(async () => (await fetch(`examples/${file}.json`)).json());
   } catch (error) {
     throw new ApiError("unreachable", String(error));
   }
