@@ -12,7 +12,7 @@ export interface ApiRow extends Trigger {
   module: string;
   function: string;
   method: string;
-  path: string;
+  url: string; // as callers have to write it
   whitelistIps: string;
 }
 
