@@ -7,6 +7,7 @@
 #include "accounts/roles/roles.h"
 #include "base/crypto/crypto.h"
 #include "base/log/log.h"
+#include "base/text/utf8.h"
 
 namespace accounts {
 namespace {
@@ -29,9 +30,11 @@ Page<User> FindPage(storage::Database& database, const std::string& where, std::
 Users::Users(storage::Databases& databases, Projects& projects, DataOwners& data, const config::CmdFlag& flag)
     : databases_(databases), projects_(projects), data_(data), flag_(flag) {}
 
+// Folders are called by it, too, which may have so many bytes in their names.
 bool Users::IsValidName(std::string_view name) {
     const auto is_control = [](unsigned char c) { return c < 0x20 || c == 0x7f; };
-    return !name.empty() && name.size() <= 100 && name != "." && name != ".." &&
+    const bool is_short = base::FirstCharacters(name, 100) == name && name.size() <= 255;
+    return !name.empty() && is_short && name != "." && name != ".." &&
            name.find_first_of(",;#/\\") == std::string_view::npos && std::ranges::none_of(name, is_control);
 }
 
@@ -211,9 +214,9 @@ void Users::UpdatePassword(std::string_view name, std::string_view password, std
     });
 }
 
-void Users::EnableUser(const User& user) {
+void Users::EnableUser(const User& user, std::optional<bool> wanted) {
     databases_.Main().Write([&](storage::Connection& connection) {
-        if (connection.Update<User>("enabled=? where id=? and enabled=?", !user.enabled, user.id, user.enabled) == 0 &&
+        if (connection.Update<User>("enabled=? where id=?", wanted.value_or(!user.enabled), user.id) == 0 &&
             connection.Count<User>("where id=?", user.id) == 0)
             throw base::Error(base::codes::kNotExist);
     });

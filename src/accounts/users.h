@@ -28,7 +28,7 @@ class Users {
 public:
     Users(storage::Databases& databases, Projects& projects, DataOwners& data, const config::CmdFlag& flag);
 
-    // Names appear in lists, paths and links: at most 100 bytes that can name a folder, and none of , ; #
+    // Names appear in lists, paths and links: at most 100 letters that can name a folder, and none of , ; #
     static bool IsValidName(std::string_view name);
     // "admin" and the built-in administrator can't be deleted.
     static bool IsDeletable(std::string_view name);
@@ -69,8 +69,8 @@ public:
     // Both throw Error (notExist) for an unknown name.
     void UpdatePassword(std::string_view name, std::string_view password);
     void UpdatePassword(std::string_view name, std::string_view password, std::string_view telegram_id);
-    // Sets the flag to the opposite of `user`'s value, so that two simultaneous clicks toggle it only once.
-    void EnableUser(const User& user);
+    // Without a wanted state it becomes the opposite of `user`'s, so that two simultaneous clicks toggle it only once.
+    void EnableUser(const User& user, std::optional<bool> wanted = {});
     // Deletes the accounts, their memberships and the projects that they own, and disables the keys of those projects.
     // Unknown ids and accounts that are not deletable are left alone. DataOwners::Follow does the rest.
     void DeleteUser(const std::vector<std::int64_t>& ids);

@@ -9,6 +9,7 @@
 
 #include "accounts/projects/configs.h"
 #include "accounts/projects/project.h"
+#include "base/changed.h"
 #include "base/error.h"
 #include "base/log/log.h"
 #include "state/broadcast.h"
@@ -143,19 +144,28 @@ Workflow WorkflowSaver::CreateWorkflow(std::string_view language, std::string_vi
 }
 
 Workflow WorkflowSaver::ModifyWorkflow(std::string_view language, std::string_view project, std::string_view user,
-                                       const WorkflowData& document) {
-    auto [held, change] =
-        Begin([&] { return Replacement(GetOwn(project, document.workflowId), document, language, user); });
+                                       const WorkflowData& document, std::optional<std::int64_t> version) {
+    auto [held, change] = Begin([&] {
+        Workflow stored = GetOwn(project, document.workflowId);
+        WorkflowData wanted = document;
+        if (version) wanted.enabled = stored.enabled;
+        return Replacement(std::move(stored), std::move(wanted), language, user, version);
+    });
     return Save(std::move(held), std::move(change), "");
 }
 
 Change WorkflowSaver::Replacement(Workflow stored, WorkflowData document, std::string_view language,
-                                  std::string_view user) {
+                                  std::string_view user, std::optional<std::int64_t> version) {
     Change change{.oldDocument = ReadOldDocument(stored),
-                  // It stays its author's, whoever saves it.
-                  .after = MakeWorkflow(stored.project, stored.user, std::move(document), types_),
                   .user = std::string(user),
                   .language = std::string(language)};
+    // It stays its author's, whoever saves it. The text keeps the name that it has, even if that author has left: else
+    // the next save would add a version without a change.
+    const std::string author = change.oldDocument ? change.oldDocument->user : stored.user;
+    change.after = MakeWorkflow(stored.project, author, std::move(document), types_);
+    change.after->user = stored.user;
+    // Who repeats a request, since its answer was lost, finds his own document there.
+    if (version && *version != stored.currentVersion && change.after->md5 != stored.md5) base::ThrowChanged();
     change.after->publishStatus = stored.publishStatus;
     change.after->isAiCreated = stored.isAiCreated;
     change.after->createAt = stored.createAt;
@@ -317,11 +327,19 @@ std::int64_t WorkflowSaver::RollbackWorkflowVersion(std::string_view project, st
     return Save(std::move(held), std::move(change), fmt::format("{}{}", kRollback, version)).currentVersion;
 }
 
+void NameAuthors(storage::Connection& connection, std::string_view table) {
+    connection.Execute(fmt::format(
+        "update {0} set `user`=(select w.`user` from workflow w where w.id={0}.workflow_id) "
+        "where exists (select 1 from workflow w where w.id={0}.workflow_id and w.`user`<>{0}.`user`)",
+        table));
+}
+
 // The time of its last change stays, too.
 void WorkflowSaver::PassOn(storage::Connection& connection) {
     connection.Execute(
         "update workflow set `user`=(select p.`user` from project p where p.uuid=workflow.project) where " +
         accounts::HasLeft("workflow.project", "workflow.`user`"));
+    for (Binding* binding : bindings_) binding->PassOn(connection);
 }
 
 }  // namespace workflows

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -26,9 +27,11 @@ public:
 
     Workflow CreateWorkflow(std::string_view language, std::string_view project, std::string_view user,
                             WorkflowData document);
-    // Throws notExist, or permissionDenied for another project's workflow.
+    // Throws notExist, or permissionDenied for another project's workflow. With the version from which the document
+    // comes, it throws base::kChanged when somebody else has saved a newer one, and leaves the workflow on or off as it
+    // is.
     Workflow ModifyWorkflow(std::string_view language, std::string_view project, std::string_view user,
-                            const WorkflowData& document);
+                            const WorkflowData& document, std::optional<std::int64_t> version = {});
     // Switches it on or off and returns the new state.
     bool EnabledWorkflow(std::string_view project, std::string_view user, std::int64_t id);
     // The same for a caller who says which state it shall have.
@@ -53,7 +56,8 @@ private:
     void Check(Change& change);
     Workflow GetOwn(std::string_view project, std::int64_t id);
     // Prepared, like all changes that `Begin` gets.
-    Change Replacement(Workflow stored, WorkflowData document, std::string_view language, std::string_view user);
+    Change Replacement(Workflow stored, WorkflowData document, std::string_view language, std::string_view user,
+                       std::optional<std::int64_t> version = {});
     template <class PrepareChange>
     std::pair<state::LockHandle, Change> Begin(PrepareChange prepare);
     std::pair<state::LockHandle, Change> BeginSwitch(std::string_view project, std::string_view user, std::int64_t id);

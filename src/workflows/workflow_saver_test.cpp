@@ -114,6 +114,25 @@ TEST_P(SavingTest, WhateverIsStoredCanBeSwitchedOffButNotOn) {
     }
 }
 
+TEST_P(SavingTest, ASaveThatNamesItsVersionReplacesNoNewerOneAndTurnsNoSwitch) {
+    const std::int64_t id = Create("first");
+    const auto save = [&](const std::string& name, std::int64_t version) {
+        return saver_->ModifyWorkflow("en", "p", "bob", Document(name, id), version);
+    };
+    saver_->EnabledWorkflow("p", "ann", id);
+    const Workflow second = save("second", 1);
+    EXPECT_EQ(std::pair(second.currentVersion, second.enabled), std::pair(std::int64_t{2}, false));
+    EXPECT_EQ(FailureOf([&] { save("mine", 1); }).substr(0, 20), "requestError.changed");
+    // Who repeats a request finds his own document.
+    EXPECT_EQ(save("second", 1).currentVersion, 2);
+    // Somebody is quicker while the save asks the outside.
+    last_.prepare = [&](const Change& change) {
+        if (change.after->name == "slow") saver_->ModifyWorkflow("en", "p", "ann", Document("quick", id));
+    };
+    EXPECT_EQ(FailureOf([&] { save("slow", 2); }).substr(0, 20), "requestError.changed");
+    EXPECT_EQ(workflows_->GetWorkflowNameById(id), "quick");
+}
+
 TEST_P(SavingTest, WorkflowsOfDeletedProjectsAreSwitchedOff) {
     databases_->Main().Prepare(accounts::Tables());
     const std::int64_t orphan = Create("one");

@@ -86,6 +86,21 @@ Workflow MakeWorkflow(std::string_view project, std::string_view user, WorkflowD
     return workflow;
 }
 
+WorkflowData StoredDocument(const Workflow& workflow) {
+    auto document = json::To<WorkflowData>(json::Parse(workflow.apps));
+    document.workflowId = workflow.id;
+    document.project = workflow.project;
+    document.user = workflow.user;
+    document.desc = workflow.desc;
+    document.engine = workflow.engine;
+    document.inputSchema = workflow.inputSchema;
+    document.outputSchema = workflow.outputSchema;
+    document.enabled = workflow.enabled;
+    document.agentEnabled = workflow.agentEnabled;
+    document.mode = "trigger";
+    return document;
+}
+
 Workflow Workflows::Store(Workflow workflow, std::string_view summary, std::string_view user) {
     return databases_.Main().Write([&](Connection& connection) { return Store(connection, workflow, summary, user); });
 }
@@ -130,19 +145,7 @@ std::optional<Workflow> Workflows::GetLatestWorkflow(std::string_view project,
 
 std::optional<WorkflowData> Workflows::GetWorkflowData(std::int64_t id) {
     const auto workflow = GetWorkflow(id);
-    if (!workflow) return std::nullopt;
-    auto document = json::To<WorkflowData>(json::Parse(workflow->apps));
-    document.workflowId = workflow->id;
-    document.project = workflow->project;
-    document.user = workflow->user;
-    document.desc = workflow->desc;
-    document.engine = workflow->engine;
-    document.inputSchema = workflow->inputSchema;
-    document.outputSchema = workflow->outputSchema;
-    document.enabled = workflow->enabled;
-    document.agentEnabled = workflow->agentEnabled;
-    document.mode = "trigger";
-    return document;
+    return workflow ? std::optional(StoredDocument(*workflow)) : std::nullopt;
 }
 
 accounts::Page<WorkflowItem> Workflows::GetWorkflowList(const WorkflowFilter& filter) {

@@ -22,6 +22,10 @@ std::string Digest(const Workflow& workflow);
 // anew, and what belongs to a single run is cleared. The caller may fill in what the document doesn't say.
 Workflow MakeWorkflow(std::string_view project, std::string_view user, WorkflowData document, const NodeTypes& types);
 
+// The document, updated from the row's columns where those take precedence. Throws Error when the stored text is no
+// document.
+WorkflowData StoredDocument(const Workflow& workflow);
+
 // Which workflows a list shows; an empty member doesn't narrow it.
 struct WorkflowFilter {
     std::string project;  // required
@@ -50,8 +54,7 @@ public:
     std::optional<Workflow> GetWorkflowByProject(std::int64_t id, std::string_view project);
     // The newest of the project; with `trigger_apps` the newest that one of these starts.
     std::optional<Workflow> GetLatestWorkflow(std::string_view project, const std::vector<std::string>& trigger_apps);
-    // The document, updated from the row's columns where those take precedence. Throws Error when the stored text is no
-    // document.
+    // See StoredDocument.
     std::optional<WorkflowData> GetWorkflowData(std::int64_t id);
 
     // Newest first, as all lists here.

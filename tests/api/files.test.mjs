@@ -65,7 +65,7 @@ test("a save that names the version it began with replaces no other one", async 
   const { version } = await file("detail", { key: "a.txt" });
   // As long as the first one, and written in the same second.
   writeFileSync(join(space, "a.txt"), "other");
-  assert.equal(codeOf(await save("mine", version)), "requestError.invalidParams");
+  assert.equal(codeOf(await save("mine", version)), "requestError.changed");
   assert.equal(onDisk("a.txt"), "other");
 
   const present = (await file("detail", { key: "a.txt" })).version;

@@ -1,16 +1,22 @@
 // What a person edits as a whole while a colleague, an agent or a workflow saves it, too.
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { administrator } from "../api/people.mjs";
+import { administrator, colleague } from "../api/people.mjs";
 import { expectGone, expectVisible, rowAction, withEditor } from "./browser.mjs";
+import { card, isSaved, openMenu, start, step, workflowsOf } from "./drawing.mjs";
 import { press } from "./panels.mjs";
 
+let server;
 let page;
 let others;
+let workflows;
 
-withEditor(async ({ server, browser }) => {
+withEditor(async ({ server: started, browser }) => {
+  server = started;
   others = await administrator(server);
+  workflows = workflowsOf(others);
   page = await browser.administrator();
+  page.on("dialog", (question) => question.accept());
 });
 
 const plain = (word) => word;
@@ -93,6 +99,29 @@ const things = {
     address: (uid) => `agent_scheduled_tasks/task?uid=${uid}`,
     label: "What should the agent do?",
   },
+  "description of a role": {
+    store: async (description, id) =>
+      (await others.post(`/v1/role/${id ? "update" : "create"}`, { id, name: "clerk", description })).id ?? id,
+    read: async () => (await others.post("/v1/role/list", { keyword: "clerk" })).list[0].description,
+    address: () => "setting?tab=Role",
+    open: () => rowAction(page, "clerk", "Edit"),
+    label: "Description",
+  },
+  "alert setting": {
+    store: (telegram_chat_id) =>
+      others.post("/v1/user/set_alert_setting", { telegram_enabled: 1, telegram_bot_token: "1:a", telegram_chat_id }),
+    read: async () => (await others.post("/v1/user/get_alert_setting")).telegram_chat_id,
+    address: () => "project_list/alerts",
+    label: "Chat ID",
+  },
+  "setting of the web search": {
+    store: (site) =>
+      others.post("/v1/user/set_web_search_setting", { provider: "yuanbao", apiKey: "abc", yuanbao: { site } }),
+    read: async () => (await others.post("/v1/user/get_web_search_setting")).yuanbao.site,
+    address: () => "project_list/search",
+    open: () => page.getByText("More settings").click(),
+    label: "Only on this website",
+  },
 };
 
 for (const [name, { store, read, address, open = () => {}, label, textOf = plain }] of Object.entries(things))
@@ -132,4 +161,143 @@ test("a person who turns away from the question is asked about the text, too", a
   await page.goBack();
   await press(page, "Keep editing");
   assert.equal(await field.innerText(), "mine, too");
+});
+
+test("what one administrator grants a role isn't taken away by another one who grants something else", async () => {
+  const { id: roleId } = await others.post("/v1/role/create", { name: "guest" });
+  const granted = async () => (await others.post("/v1/role/menus", { roleId })).menuKeys.sort();
+  await page.goto("/#/setting?tab=Role");
+  await page.reload();
+  await rowAction(page, "guest", "Edit");
+  const form = page.getByRole("dialog", { name: /guest/ });
+  const question = page.getByRole("dialog", { name: "Replace somebody else’s changes?" });
+  await form.getByRole("checkbox", { name: "Workflow List" }).press("Space");
+  await others.post("/v1/role/assign_menus", { roleId, menuKeys: ["agent"] });
+  await press(form, "Save");
+  await press(question, "Cancel");
+  await expectGone(question);
+  assert.deepEqual(await granted(), ["agent"]);
+  await press(form, "Save");
+  await press(question, "Save mine");
+  await expectGone(form);
+  assert.deepEqual(await granted(), ["workflow_list"]);
+});
+
+test("people choose the models of different providers at once", async () => {
+  const choose = (providers) => others.post("/v1/user/set_llm_setting", { providers });
+  const models = async () => {
+    const { providers } = await others.post("/v1/user/get_llm_setting");
+    return Object.entries(providers).map(([provider, { maxOutputTokens }]) => [provider, maxOutputTokens]);
+  };
+  await choose({ glm: { maxOutputTokens: 1 } });
+  await choose({ kimi: { maxOutputTokens: 1 } });
+  await page.goto("/#/project_list/models");
+  const limit = page.getByRole("region", { name: "Kimi" }).getByRole("spinbutton");
+  await limit.fill("3");
+  await choose({ glm: { maxOutputTokens: 2 } });
+  await press(page, "Save");
+  await expectVisible(page.getByText("Saved."));
+  assert.deepEqual(await models(), [
+    ["kimi", 3],
+    ["glm", 2],
+  ]);
+});
+
+const conflict = () => page.getByRole("dialog", { name: "Somebody else has changed this workflow" });
+const nameField = () => page.getByRole("textbox", { name: "Name", exact: true });
+
+test("a colleague who saves a workflow while a save is on its way isn't overruled, nor asked about later", async () => {
+  const id = await workflows.open(page, [start("Next"), step("Next", [1, 0])]);
+  const theirs = async (route) => {
+    await workflows.change(id, (stored) => ({ ...stored, desc: "Theirs" }));
+    await route.continue();
+  };
+  await page.route("**/v1/workflow/modify", theirs, { times: 1 });
+  await nameField().fill("Mine");
+  await press(page, "Save");
+  await expectVisible(conflict().getByText(/Description.*Theirs/));
+  assert.deepEqual((({ name, desc }) => [name, desc])(await workflows.stored(id)), ["Sketch", "Theirs"]);
+  await press(conflict(), "Save mine instead");
+  await isSaved(page);
+  const requests = [];
+  page.on("request", (request) => requests.push(new URL(request.url()).pathname));
+  await nameField().fill("Mine again");
+  assert.equal((await workflows.saved(page)).name, "Mine again");
+  assert.deepEqual(requests, ["/v1/workflow/modify"]);
+});
+
+test("changes to a workflow that the canvas doesn't show count, too", async () => {
+  const note = { id: "note", x: 0, y: 200, width: 200, height: 100, content: "Note", color: "yellow" };
+  const id = await workflows.open(page, [start()], { stickyNotes: [note] });
+  const changes = [
+    [{ inputSchema: "An order" }, /Input for agents/],
+    [{ outputSchema: "A price" }, /Output for agents/],
+    [{ agentEnabled: true }, /whether agents may use it/],
+    [{ stickyNotes: [{ ...note, color: "blue" }] }, "Notes were changed"],
+  ];
+  for (const [change, words] of changes) {
+    await nameField().fill("Mine");
+    await workflows.change(id, (stored) => ({ ...stored, ...change }));
+    await press(page, "Save");
+    await expectVisible(conflict().getByText(words));
+    await press(conflict(), "Take their version");
+    await isSaved(page);
+  }
+
+  await openMenu(page, "Properties");
+  await page.getByLabel("Input for agents").fill("Two orders");
+  await page.waitForFunction(() => JSON.stringify(localStorage).includes("Two orders"));
+  await page.reload();
+  await expectVisible(page.getByText("Here are your changes from last time."));
+  await expectVisible(card(page, "Begin"));
+  assert.equal((await workflows.saved(page)).inputSchema, "Two orders");
+});
+
+test("of two people who turn the same switch at once, neither turns it back", async () => {
+  await colleague(server, others, "ann");
+  const { id: workflow } = await workflows.post("create", { name: "Twice", desc: "", engine: "fast", apps: [start()] });
+  const credential = await others.post("/v1/credential/create", {
+    name: "Twice",
+    template: "redis-auth",
+    parameters: { host: "a", port: 1, auth: "" },
+  });
+  const account = async () => (await others.post("/v1/user/list", { keyword: "ann", withDisabled: true })).list[0];
+  const switches = [
+    {
+      path: "workflow/enabled",
+      wish: { id: workflow, enabled: true },
+      address: "workflow_list",
+      turn: () => page.getByRole("switch", { name: /Twice/ }).press("Space"),
+      state: async () => (await workflows.stored(workflow)).enabled,
+    },
+    {
+      path: "user/enabled",
+      wish: { id: (await account()).id, enabled: false },
+      address: "setting",
+      turn: async () => {
+        await rowAction(page, "ann", "Disable");
+        await press(page.getByRole("dialog"), "Disable");
+      },
+      state: async () => (await account()).enabled,
+    },
+    {
+      path: "credential/modify_default",
+      wish: { id: credential, default: true },
+      address: "credential_list",
+      turn: () => rowAction(page, "Twice", "Make default"),
+      state: async () => (await others.post("/v1/credential/get", { id: credential })).default,
+    },
+  ];
+  for (const { path, wish, address, turn, state } of switches) {
+    await page.goto(`/#/${address}`);
+    const colleagueFirst = async (route) => {
+      await others.post(`/v1/${path}`, wish);
+      await route.continue();
+    };
+    await page.route(`**/v1/${path}`, colleagueFirst, { times: 1 });
+    const answered = page.waitForResponse(`**/v1/${path}`);
+    await turn();
+    await answered;
+    assert.equal(await state(), wish.enabled ?? wish.default, path);
+  }
 });

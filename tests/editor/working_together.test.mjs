@@ -30,6 +30,7 @@ async function shareProject() {
   await press(dialog(ida), "Create");
   await press(ida.getByRole("row", { name: /Office/ }), "Invite");
   await signIn(bob, "bob", password, await ida.getByLabel("Invitation link").inputValue());
+  await press(bob, "Join");
   await expectVisible(bob.getByRole("heading", { name: "Welcome to Office" }));
 
   await ida.goto("/");

@@ -54,10 +54,15 @@ test("a text to speak needs a voice service, and gives nothing", async () => {
 
 test("the settings of voice assistant and keyboard hold for the server, and hide the key", async () => {
   const none = { enabled: false, apiKey: "", secretId: "", secretKey: "", envRequirements: null, envResult: false };
-  assert.deepEqual(await owner.post("/v1/user/get_va_config"), none);
+  const read = async () => {
+    const { currentVersion, ...config } = await owner.post("/v1/user/get_va_config");
+    assert.ok(currentVersion);
+    return config;
+  };
+  assert.deepEqual(await read(), none);
   const given = { enabled: true, apiKey: "kind", secretId: "id", secretKey: "0123456789" };
   assert.deepEqual(await owner.post("/v1/user/set_va_config", given), {});
-  assert.deepEqual(await owner.post("/v1/user/get_va_config"), { ...none, ...given, secretKey: "012****6789" });
+  assert.deepEqual(await read(), { ...none, ...given, secretKey: "012****6789" });
 
   for (const enabled of [true, false]) {
     await owner.post("/v1/user/set_keyboard_rpa_config", { enabled });

@@ -19,7 +19,11 @@ after(async () => {
   peer?.stop();
 });
 
-const read = (person) => person.post("/v1/user/get_alert_setting");
+async function read(person) {
+  const { currentVersion, ...setting } = await person.post("/v1/user/get_alert_setting");
+  assert.ok(currentVersion);
+  return setting;
+}
 const store = (person, options) => person.post("/v1/user/set_alert_setting", options);
 const tryOut = (changes, person = owner) => person.post("/v1/user/test_alert", { ...peer.options, ...changes });
 

@@ -167,11 +167,12 @@ std::int64_t Credentials::AddCred(Credential credential) {
     return id;
 }
 
-bool Credentials::UpdateCreditTrans(Credential credential) {
+bool Credentials::UpdateCreditTrans(Credential credential, const std::function<void(const Credential&)>& check) {
     Prepare(credential);
     return Apply(credential.project, [&](storage::Connection& connection, auto& before, auto& after) {
         before = Find(connection, credential.project, credential.id);
         if (!before) return;
+        if (check) check(*before);
         RefuseDuplicate(connection, credential);
         if (credential.default_)
             connection.Update<Credential>("`default`=? where project=? and template=?", false, credential.project,
@@ -199,14 +200,15 @@ bool Credentials::DelCredit(const std::string& project, std::int64_t id) {
     });
 }
 
-bool Credentials::ModifyDefaultCred(const std::string& project, std::int64_t id) {
+bool Credentials::ModifyDefaultCred(const std::string& project, std::int64_t id, std::optional<bool> wanted) {
     return Apply(project, [&](storage::Connection& connection, auto& before, auto& after) {
         before = Find(connection, project, id);
         if (!before) return;
-        if (!before->default_)
+        const bool is_default = wanted.value_or(!before->default_);
+        if (is_default)
             connection.Update<Credential>("`default`=? where project=? and template=?", false, project,
                                           before->template_);
-        connection.Update<Credential>("`default`=? where id=?", !before->default_, id);
+        connection.Update<Credential>("`default`=? where id=?", is_default, id);
         after = Find(connection, project, id);
     });
 }

@@ -75,13 +75,15 @@ public:
     // These take the parameters as JSON text and throw Error, for people to read, when they don't fit the kind or when
     // the project has a credential for the same outside account.
     std::int64_t AddCred(Credential credential);
-    // Updates the credential with this id in this project. False when there is none.
-    bool UpdateCreditTrans(Credential credential);
+    // Updates the credential with this id in this project. False when there is none. `check` sees the stored one while
+    // nobody else can change it, and may throw.
+    bool UpdateCreditTrans(Credential credential, const std::function<void(const Credential&)>& check = {});
 
     // False when there is none. Throws Error while bots use it.
     bool DelCredit(const std::string& project, std::int64_t id);
-    // Toggles whether it is the default of its kind. False when there is none.
-    bool ModifyDefaultCred(const std::string& project, std::int64_t id);
+    // Makes it the default of its kind or not, without a wanted state the opposite of what it is. False when there is
+    // none.
+    bool ModifyDefaultCred(const std::string& project, std::int64_t id, std::optional<bool> wanted = {});
 
 private:
     TypedCredential Need(const std::string& project, const std::string& kind, std::int64_t id, std::string_view app);

@@ -8,12 +8,16 @@
 namespace accounts {
 namespace {
 
-// Writing the role first locks its row, so that nobody renames, deletes or assigns it until this transaction ends.
-Role Hold(storage::Connection& connection, std::int64_t id) {
-    connection.Execute("update `role` set name=name where id=?", id);
+Role Need(storage::Connection& connection, std::int64_t id) {
     auto role = connection.Find<Role>("where id=?", id);
     if (!role) base::ThrowInternal(fmt::format("role not found: {}", storage::kNoRow));
     return *std::move(role);
+}
+
+// Writing the role first locks its row, so that nobody renames, deletes or assigns it until this transaction ends.
+Role Hold(storage::Connection& connection, std::int64_t id) {
+    connection.Execute("update `role` set name=name where id=?", id);
+    return Need(connection, id);
 }
 
 }  // namespace
@@ -31,6 +35,10 @@ Page<Role> Roles::GetRoleList(std::string_view keyword, std::int64_t limit, std:
 std::optional<Role> Roles::GetRoleByName(std::string_view name) {
     return databases_.Main().Read(
         [&](storage::Connection& connection) { return connection.Find<Role>("where name=?", name); });
+}
+
+Role Roles::GetRole(std::int64_t id) {
+    return databases_.Main().Read([&](storage::Connection& connection) { return Need(connection, id); });
 }
 
 std::vector<std::string> Roles::GetUsersByRole(std::string_view name) {

@@ -18,6 +18,7 @@ public:
 
     Page<Role> GetRoleList(std::string_view keyword, std::int64_t limit, std::int64_t offset);
     std::optional<Role> GetRoleByName(std::string_view name);
+    Role GetRole(std::int64_t id);
     std::vector<std::string> GetUsersByRole(std::string_view name);
 
     Role CreateRole(std::string_view name, std::string_view description, std::string_view creator);

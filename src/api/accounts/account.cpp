@@ -95,10 +95,11 @@ struct Keyword {
 };
 BOOST_DESCRIBE_STRUCT(Keyword, (), (keyword))
 
-struct AccountId {
+struct WantedState {
     std::int64_t id = 0;
+    std::optional<bool> enabled;  // without it, the switch turns
 };
-BOOST_DESCRIBE_STRUCT(AccountId, (), (id))
+BOOST_DESCRIBE_STRUCT(WantedState, (), (id, enabled))
 
 struct AccountIds {
     std::vector<std::int64_t> ids;
@@ -115,7 +116,7 @@ struct PasswordOfAccount {
     static constexpr json::KeyName kJsonNames[] = {{"telegramId", "telegramID"}};
 
     std::string username;
-    std::string telegramId;
+    std::optional<std::string> telegramId = "";  // null: it stays
     std::string newPassword;
 };
 BOOST_DESCRIBE_STRUCT(PasswordOfAccount, (), (username, telegramId, newPassword))
@@ -180,13 +181,13 @@ void AccountApi::Register(Routes& routes) {
         return Ok();
     });
 
-    routes.Post("/user/enabled", [this, &users](const Caller& caller, const AccountId& request) {
+    routes.Post("/user/enabled", [this, &users](const Caller& caller, const WantedState& request) {
         if (!users.IsAdministrator(caller.user))
             throw base::Failure(kPermissionDenied, "no permission", base::OnPages("error.not_allowed"));
         const auto user = users.GetUserById(request.id);
         if (!user) throw base::Error(kNotExist);
         if (user->name == caller.user) throw base::Error(kPermissionDenied, "Can not operate on yourself");
-        users.EnableUser(*user);
+        users.EnableUser(*user, request.enabled);
         sessions_.Recheck(user->name);
         return Ok();
     });
@@ -207,7 +208,8 @@ void AccountApi::Register(Routes& routes) {
         if (!caller.OwnsProject()) throw caller.Refusal(kPermissionDenied, "notice_not_project_owner");
         if (!base::CheckPasswordLever(request.newPassword))
             throw caller.Refusal(kInvalidParams, "notice_password_not_strong");
-        users.UpdatePassword(name, request.newPassword, request.telegramId);
+        if (request.telegramId) users.UpdatePassword(name, request.newPassword, *request.telegramId);
+        else users.UpdatePassword(name, request.newPassword);
         if (name == caller.user) sessions_.KeepAfterNewPassword(caller);
         else sessions_.Recheck(name);
         return Ok();

@@ -35,6 +35,12 @@ struct CredentialId {
 };
 BOOST_DESCRIBE_STRUCT(CredentialId, (), (id))
 
+struct WantedDefault {
+    std::int64_t id = 0;
+    std::optional<bool> default_;  // without it, the switch turns
+};
+BOOST_DESCRIBE_STRUCT(WantedDefault, (), (id, default_))
+
 struct CredentialIds {
     std::vector<std::int64_t> ids;
 };
@@ -84,6 +90,9 @@ json::Object Whole(const Credential& credential) {
             {"parameters", std::move(parameters)}};
 }
 
+// What a save of it replaces.
+CredentialForm FormOf(const Credential& credential) { return json::To<CredentialForm>(Whole(credential)); }
+
 }  // namespace
 
 void CredentialApi::Register(Routes& routes) {
@@ -93,16 +102,20 @@ void CredentialApi::Register(Routes& routes) {
         return WithErrorMessage([&] { return Ok(credentials_.AddCred(std::move(credential))); });
     });
 
-    routes.Post("/credential/modify", Right::Write, [this](const Caller& caller, const CredentialForm& request) {
-        if (!WithErrorMessage([&] { return credentials_.UpdateCreditTrans(request.From(caller)); })) RefuseUnknown();
-        return Ok();
-    });
+    // The platform of a bot is asked afterwards, so no other save may have to wait for this one.
+    routes.Post("/credential/modify", Right::Write,
+                [this](const Caller& caller, const CredentialForm& request, const VersionedSave& save) {
+                    const auto check = [&](const Credential& stored) { save.Check(request, FormOf(stored)); };
+                    if (!WithErrorMessage([&] { return credentials_.UpdateCreditTrans(request.From(caller), check); }))
+                        RefuseUnknown();
+                    return Ok(save.Answer(request));
+                });
 
     // The answer holds the secrets, which readers of a project don't get.
     routes.Post("/credential/get", Right::Write, [this](const Caller& caller, const CredentialId& request) {
         const auto credential = credentials_.GetCreditByIdAndUser(caller.project, request.id);
         if (!credential) RefuseUnknown();
-        return Ok(Whole(*credential));
+        return Ok(WithVersion(Whole(*credential), FormOf(*credential)));
     });
 
     routes.Post("/credential/list", Right::Read, [this](const Caller& caller, const CredentialFilter& request) {
@@ -128,8 +141,8 @@ void CredentialApi::Register(Routes& routes) {
         return Ok(json::Object{{"successNum", request.ids.size()}, {"failedNum", 0}});
     });
 
-    routes.Post("/credential/modify_default", Right::Write, [this](const Caller& caller, const CredentialId& request) {
-        if (!credentials_.ModifyDefaultCred(caller.project, request.id)) RefuseUnknown();
+    routes.Post("/credential/modify_default", Right::Write, [this](const Caller& caller, const WantedDefault& request) {
+        if (!credentials_.ModifyDefaultCred(caller.project, request.id, request.default_)) RefuseUnknown();
         return Ok();
     });
 }

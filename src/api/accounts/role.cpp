@@ -1,5 +1,7 @@
 #include "api/accounts/role.h"
 
+#include <fmt/format.h>
+
 #include "accounts/roles/menus.h"
 #include "accounts/roles/roles.h"
 #include "api/frame/paging.h"
@@ -45,6 +47,8 @@ struct ListedRole : accounts::Role {
 };
 BOOST_DESCRIBE_STRUCT(ListedRole, (accounts::Role), (users))
 
+RoleText TextOf(const accounts::Role& role) { return {role.id, role.name, role.description}; }
+
 void Require(bool given, const char* otherwise) {
     if (!given) throw base::Error(kInvalidParams, otherwise);
 }
@@ -54,8 +58,9 @@ void Require(bool given, const char* otherwise) {
 void RoleApi::Register(Routes& routes) {
     routes.Post("/role/list", [this](const ListRequest& request) {
         const auto page = roles_.GetRoleList(request.keyword, request.Limit(), request.Offset());
-        std::vector<ListedRole> list;
-        for (const accounts::Role& role : page.list) list.push_back({role, roles_.GetUsersByRole(role.name)});
+        std::vector<json::Object> list;
+        for (const accounts::Role& role : page.list)
+            list.push_back(WithVersion(ListedRole{role, roles_.GetUsersByRole(role.name)}, TextOf(role)));
         return List(page.total, list);
     });
 
@@ -64,10 +69,11 @@ void RoleApi::Register(Routes& routes) {
         return Ok(roles_.CreateRole(request.name, request.description, caller.user));
     });
 
-    routes.Post("/role/update", Right::Administrator, [this](const RoleText& request) {
+    routes.Post("/role/update", Right::Administrator, [this](const RoleText& request, const VersionedSave& save) {
         Require(request.id != 0 && !base::Trim(request.name).empty(), "id and name are required");
-        roles_.UpdateRole(request.id, request.name, request.description);
-        return Ok();
+        return Ok(save.Replace(
+            fmt::format("role/{}", request.id), request, [&] { return TextOf(roles_.GetRole(request.id)); },
+            [&] { roles_.UpdateRole(request.id, request.name, request.description); }));
     });
 
     routes.Post("/role/delete", Right::Administrator, [this](const RoleId& request) {
@@ -78,14 +84,18 @@ void RoleApi::Register(Routes& routes) {
 
     routes.Post("/role/menus", [this](const RoleMenus& request) {
         Require(request.roleId != 0, "roleId is required");
-        return Ok(MenuKeys{menus_.GetRoleMenuLeafKeys(request.roleId)});
+        const MenuKeys granted{menus_.GetRoleMenuLeafKeys(request.roleId)};
+        return Ok(WithVersion(granted, granted));
     });
 
-    routes.Post("/role/assign_menus", Right::Administrator, [this](const RoleMenus& request) {
-        Require(request.roleId != 0, "roleId is required");
-        menus_.AssignMenusToRole(request.roleId, request.menuKeys);
-        return Ok();
-    });
+    routes.Post("/role/assign_menus", Right::Administrator,
+                [this](const RoleMenus& request, const VersionedSave& save) {
+                    Require(request.roleId != 0, "roleId is required");
+                    return Ok(save.Replace(
+                        fmt::format("role menus/{}", request.roleId), MenuKeys{request.menuKeys},
+                        [&] { return MenuKeys{menus_.GetRoleMenuLeafKeys(request.roleId)}; },
+                        [&] { menus_.AssignMenusToRole(request.roleId, request.menuKeys); }));
+                });
 
     routes.Post("/menu/list", [this] { return Ok(MenuList{menus_.GetMenuTree()}); });
 

@@ -93,6 +93,10 @@ void CheckValue(const Caller& caller, const std::string& type, const std::string
     throw base::Error(kInvalidParams, text);
 }
 
+NewValue ValueOf(const accounts::EnvVariable& variable) { return {variable.key, variable.value}; }
+
+std::string TurnOf(const Caller& caller) { return "env variables/" + caller.project; }
+
 void CheckKeys(const Caller& caller, const std::vector<std::string>& keys) {
     if (keys.empty()) throw caller.Refusal(kInvalidParams, "invalid_request_param");
 }
@@ -105,33 +109,48 @@ void VariableApi::Register(Routes& routes) {
 }
 
 void VariableApi::RegisterEnvVariables(Routes& routes) {
-    routes.Post("/env_variable/create", Right::Write, [this](const Caller& caller, const NewVariable& request) {
-        CheckKey(caller, request.key);
-        CheckValue(caller, request.type, request.value);
-        env_vars_.AddEnvVariable({.user = caller.user,
-                                  .project = caller.project,
-                                  .key = request.key,
-                                  .type = request.type,
-                                  .value = request.value});
-        return Ok();
-    });
+    routes.Post("/env_variable/create", Right::Write,
+                [this](const Caller& caller, const NewVariable& request, const VersionedSave& save) {
+                    CheckKey(caller, request.key);
+                    CheckValue(caller, request.type, request.value);
+                    const auto turn = save.Turn(TurnOf(caller));  // it replaces the value of one that is there
+                    env_vars_.AddEnvVariable({.user = caller.user,
+                                              .project = caller.project,
+                                              .key = request.key,
+                                              .type = request.type,
+                                              .value = request.value});
+                    return Ok();
+                });
 
-    routes.Post("/env_variable/modify", Right::Write, [this](const Caller& caller, const NewValue& request) {
-        CheckKey(caller, request.key);
-        auto variable = env_vars_.GetEnvVariableByUser(request.key, caller.project);
-        if (!variable) throw base::Error(kInvalidParams, std::string(kNotExist));
-        CheckValue(caller, variable->type, request.value);
-        variable->value = request.value;
-        if (!env_vars_.UpdateEnvVariable(*variable)) throw base::Error(kInvalidParams, std::string(kNotExist));
-        return Ok();
-    });
+    routes.Post("/env_variable/modify", Right::Write,
+                [this](const Caller& caller, const NewValue& request, const VersionedSave& save) {
+                    CheckKey(caller, request.key);
+                    const auto find = [&] {
+                        auto variable = env_vars_.GetEnvVariableByUser(request.key, caller.project);
+                        if (!variable) throw base::Error(kInvalidParams, std::string(kNotExist));
+                        return *std::move(variable);
+                    };
+                    accounts::EnvVariable variable = find();
+                    CheckValue(caller, variable.type, request.value);
+                    variable.value = request.value;
+                    return Ok(save.Replace(
+                        TurnOf(caller), request, [&] { return ValueOf(find()); },
+                        [&] {
+                            if (!env_vars_.UpdateEnvVariable(variable))
+                                throw base::Error(kInvalidParams, std::string(kNotExist));
+                        }));
+                });
 
     routes.Post("/env_variable/list", Right::Read, [this](const Caller& caller, const VariableList& request) {
         auto page = env_vars_.GetAllEnvVariableList(caller.project, std::string(base::Trim(request.keyword)),
                                                     request.limit, request.offset);
-        if (!caller.MayWrite())
-            for (accounts::EnvVariable& variable : page.list) Mask(variable.value);
-        return List(page.total, page.list);
+        std::vector<json::Object> list;
+        for (accounts::EnvVariable& variable : page.list) {
+            // With the digest, a reader could try out guesses.
+            if (!caller.MayWrite()) Mask(variable.value);
+            list.push_back(WithVersion(variable, ValueOf(variable)));
+        }
+        return List(page.total, list);
     });
 
     routes.Post("/env_variable/delete", Right::Write, [this](const Caller& caller, const VariableKeys& request) {

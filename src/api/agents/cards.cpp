@@ -117,6 +117,14 @@ AgentCard NeedForSettings(agents::Bundle& agents, const Caller& caller, const st
     return Need(agents, caller, uid);
 }
 
+// What a save of it replaces. Its skills also change when somebody adds one that only this agent has.
+AgentRequest ContentOf(const AgentCard& card) {
+    auto content = json::To<AgentRequest>(ViewOf(card));
+    content.skills.reset();
+    if (!content.subAgents) content.subAgents.emplace();  // so it is stored
+    return content;
+}
+
 json::Object SettingsOf(const AgentCard& card) {
     json::Object view = ViewOf(card);
     json::Object settings;
@@ -232,15 +240,18 @@ void AgentCardApi::Register(Routes& routes) {
 
     // The routes above come first where both fit.
     routes.Get("/agent/:agentUid", Right::Read, [this](const Caller& caller, const AgentId& request) {
-        return Ok(ViewOf(Need(agents_, caller, request.agentUid)));
+        const AgentCard card = Need(agents_, caller, request.agentUid);
+        return Ok(WithVersion(ViewOf(card), ContentOf(card)));
     });
 
     routes.Put("/agent/:agentUid", {Right::Read, Body::JsonWithCause},
-               [this](const Caller& caller, const AgentRequest& request) {
+               [this](const Caller& caller, const AgentRequest& request, const VersionedSave& save) {
                    AgentCard card = Need(agents_, caller, request.agentUid);
                    Fill(caller, request, card);
-                   agents_.cards.UpdateAgent(std::move(card));
-                   return Ok();
+                   return Ok(save.Replace(
+                       "agent/" + card.uid, ContentOf(card),
+                       [&] { return ContentOf(Need(agents_, caller, request.agentUid)); },
+                       [&] { agents_.cards.UpdateAgent(card); }));
                });
 
     routes.Delete("/agent/:agentUid", Right::Read, [this](const Caller& caller, const AgentId& request) {

@@ -88,13 +88,18 @@ void ExternalMcpApi::Register(Routes& routes) {
     });
     routes.Get("/external_mcp/config", Right::Write, [this](const Caller& caller) {
         agents::ExternalMcpFiles& files = agents_.externalMcpFiles;
-        return Ok(json::Object{{"path", files.ExternalMCPConfigPath(caller.project).native()},
-                               {"content", Reading([&] { return files.ReadExternalMCPConfig(caller.project); })}});
+        const std::string content = Reading([&] { return files.ReadExternalMCPConfig(caller.project); });
+        return Ok(WithVersion(
+            json::Object{{"path", files.ExternalMCPConfigPath(caller.project).native()}, {"content", content}},
+            content));
     });
     routes.Put("/external_mcp/config", Right::Write,
-               [this](const Caller& caller, const ExternalMCPConfigSaveRequest& request) {
-                   Guarded([&] { agents_.externalMcpFiles.SaveExternalMCPConfig(caller.project, request.content); });
-                   return Ok();
+               [this](const Caller& caller, const ExternalMCPConfigSaveRequest& request, const VersionedSave& save) {
+                   agents::ExternalMcpFiles& files = agents_.externalMcpFiles;
+                   return Ok(save.Replace(
+                       "mcp.json/" + caller.project, request.content,
+                       [&] { return Reading([&] { return files.ReadExternalMCPConfig(caller.project); }); },
+                       [&] { Guarded([&] { files.SaveExternalMCPConfig(caller.project, request.content); }); }));
                });
     routes.Delete("/external_mcp/:id", Right::Write, [this](const Caller& caller, const ServerId& request) {
         Guarded([&] { agents_.externalMcpFiles.DeleteExternalMCPFile(caller.project, request.Checked()); });

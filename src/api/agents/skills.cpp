@@ -1,5 +1,7 @@
 #include "api/agents/skills.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "agents/cards/agent_cards.h"
@@ -82,6 +84,13 @@ bool Has(const SkillFolder& place, const std::string& name) {
     const auto entries = place.folder.List("");
     return entries &&
            std::ranges::any_of(*entries, [&](const auto& entry) { return entry.isFolder && entry.name == name; });
+}
+
+// As agents read it.
+std::string TextOf(const Scope& scope, const std::string& name) {
+    for (auto place = scope.folders.rbegin(); place != scope.folders.rend(); ++place)
+        if (const auto content = place->folder.Read(fs::path(name) / kSkillFile)) return content->bytes;
+    base::ThrowInvalid("SKILL.md not found", base::OnPages("error.not_exist"));
 }
 
 SkillInfo InfoOf(const SkillFolder& place, const std::string& name) {
@@ -203,11 +212,8 @@ void SkillApi::Register(Routes& routes) {
         if (settings_.isCloudQuenriftHost) throw base::Error(kPermissionDenied);
         const std::string name = agents::SanitizeSkillDirName(request.dir);
         if (name.empty()) base::ThrowInvalid("Skill directory is required");
-        const Scope scope = ScopeOf(agents_, caller, request.agentUid);
-        for (auto place = scope.folders.rbegin(); place != scope.folders.rend(); ++place)
-            if (const auto content = place->folder.Read(fs::path(name) / kSkillFile))
-                return Ok(json::Object{{"dir", name}, {"content", content->bytes}});
-        base::ThrowInvalid("SKILL.md not found", base::OnPages("error.not_exist"));
+        const std::string content = TextOf(ScopeOf(agents_, caller, request.agentUid), name);
+        return Ok(WithVersion(json::Object{{"dir", name}, {"content", content}}, content));
     });
 
     RegisterChanges(routes);
@@ -226,33 +232,38 @@ void SkillApi::RegisterChanges(Routes& routes) {
             return Ok(json::Object{{"success", true}, {"skillName", name}, {"message", "Skill uploaded successfully"}});
         });
 
-    routes.Post("/system/save_skill_md", Right::Write, [this](const Caller& caller, const SkillText& request) {
-        if (settings_.isCloudQuenriftHost) throw base::Error(kPermissionDenied);
-        if (base::Trim(request.content).empty()) base::ThrowInvalid("SKILL.md content is required");
-        const std::string title = agents::CheckSkillFrontMatter(request.content).name;
-        const bool edits = !base::Trim(request.dir).empty();
-        const std::string name = edits ? agents::SanitizeSkillDirName(request.dir) : agents::SlugSkillDirName(title);
-        RefuseNoName(name);
-        const Scope scope = ScopeOf(agents_, caller, request.agentUid);
-        const bool hides = !scope.card && Has(scope.BuiltIn(), name);
-        if (edits && hides)
-            throw base::Failure(kPermissionDenied, "builtin skill cannot be edited",
-                                base::OnPages("skills.is_built_in"));
-        if (!edits && (hides || Has(scope.Own(), name)))
-            base::ThrowInvalid("Skill directory already exists: " + name, base::OnPages("skills.taken"));
+    routes.Post(
+        "/system/save_skill_md", Right::Write,
+        [this](const Caller& caller, const SkillText& request, const VersionedSave& save) {
+            if (settings_.isCloudQuenriftHost) throw base::Error(kPermissionDenied);
+            if (base::Trim(request.content).empty()) base::ThrowInvalid("SKILL.md content is required");
+            const std::string title = agents::CheckSkillFrontMatter(request.content).name;
+            const bool edits = !base::Trim(request.dir).empty();
+            const std::string name =
+                edits ? agents::SanitizeSkillDirName(request.dir) : agents::SlugSkillDirName(title);
+            RefuseNoName(name);
+            const Scope scope = ScopeOf(agents_, caller, request.agentUid);
+            const bool hides = !scope.card && Has(scope.BuiltIn(), name);
+            if (edits && hides)
+                throw base::Failure(kPermissionDenied, "builtin skill cannot be edited",
+                                    base::OnPages("skills.is_built_in"));
+            if (!edits && (hides || Has(scope.Own(), name)))
+                base::ThrowInvalid("Skill directory already exists: " + name, base::OnPages("skills.taken"));
 
-        const base::Folder folder = scope.Own().folder.Inner(name);
-        folder.Write(kSkillFile, request.content, 0644);
-        std::vector<agents::SkillFile> files = request.files;
-        std::erase_if(files,
-                      [](const auto& file) { return base::SameIgnoringCase(base::Trim(file.path), kSkillFile); });
-        const std::vector<std::string> rejected = agents::WriteSkillFiles(folder, files);
-        EnsureAgentSkillEnabled(agents_, scope, name);
-        json::Object answer{
-            {"success", true}, {"dir", name}, {"skillName", name}, {"message", "Skill saved successfully"}};
-        if (!rejected.empty()) answer.emplace("rejected", json::ToValue(rejected));
-        return Ok(answer);
-    });
+            const base::Folder folder = scope.Own().folder.Inner(name);
+            json::Object answer = save.Replace(
+                fmt::format("skill/{}/{}/{}", caller.project, scope.card ? scope.card->uid : "", name), request.content,
+                [&] { return TextOf(scope, name); }, [&] { folder.Write(kSkillFile, request.content, 0644); });
+            std::vector<agents::SkillFile> files = request.files;
+            std::erase_if(files,
+                          [](const auto& file) { return base::SameIgnoringCase(base::Trim(file.path), kSkillFile); });
+            const std::vector<std::string> rejected = agents::WriteSkillFiles(folder, files);
+            EnsureAgentSkillEnabled(agents_, scope, name);
+            answer.insert(
+                {{"success", true}, {"dir", name}, {"skillName", name}, {"message", "Skill saved successfully"}});
+            if (!rejected.empty()) answer.emplace("rejected", json::ToValue(rejected));
+            return Ok(answer);
+        });
 
     routes.Post("/system/delete_skill", Right::Write, [this](const Caller& caller, const SkillId& request) {
         if (settings_.isCloudQuenriftHost) throw base::Error(kPermissionDenied);

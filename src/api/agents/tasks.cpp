@@ -97,6 +97,22 @@ json::Object RunView(const Caller& caller, const AgentScheduledTaskRun& run) {
     return view;
 }
 
+// What a save of it replaces.
+json::Object ContentOf(const AgentScheduledTask& task) {
+    return {{"name", task.name},
+            {"description", task.description},
+            {"agentUid", task.agentUid},
+            {"taskPrompt", task.taskPrompt},
+            {"scheduleType", task.scheduleType},
+            {"runAt", task.runAt},
+            {"dayTime", task.dayTime},
+            {"weekdays", task.weekdays},
+            {"monthDays", task.monthDays},
+            {"intervalSeconds", task.intervalSeconds},
+            {"startAt", task.startAt},
+            {"endAt", task.endAt}};
+}
+
 void Fill(agents::Bundle& agents, const Caller& caller, const AgentScheduledTaskRequest& request,
           AgentScheduledTask& task) {
     const std::string_view name = base::Trim(request.name);
@@ -169,7 +185,7 @@ json::Object ScheduledTaskApi::ViewOf(const Caller& caller, const AgentScheduled
 json::Object ScheduledTaskApi::ViewOf(const Caller& caller, const std::string& uid) const {
     const AgentScheduledTask task = Need(agents_, caller, uid);
     const auto card = agents_.cards.GetAgentByUid(task.agentUid);
-    return ViewOf(caller, task, card ? card->name : "");
+    return WithVersion(ViewOf(caller, task, card ? card->name : ""), ContentOf(task));
 }
 
 // A person's tasks are their own, as their agents are, also of one who may only read the project.
@@ -206,13 +222,13 @@ void ScheduledTaskApi::Register(Routes& routes) {
                 });
 
     routes.Put("/agent/scheduled-tasks/:taskUid", {Right::Read, Body::JsonWithCause},
-               [this](const Caller& caller, const AgentScheduledTaskRequest& request) {
+               [this](const Caller& caller, const AgentScheduledTaskRequest& request, const VersionedSave& save) {
                    const AgentScheduledTask former = Need(agents_, caller, request.taskUid);
                    AgentScheduledTask task = former;
-                   Translated(caller, [&] {
-                       Fill(agents_, caller, request, task);
-                       agents_.tasks.UpdateAgentScheduledTask(task, Now());
-                   });
+                   Translated(caller, [&] { Fill(agents_, caller, request, task); });
+                   save.Replace(
+                       "task/" + task.uid, ContentOf(task), [&] { return ContentOf(Need(agents_, caller, task.uid)); },
+                       [&] { Translated(caller, [&] { agents_.tasks.UpdateAgentScheduledTask(task, Now()); }); });
                    RenameFolder(agents_, former, task.name);
                    return Ok(ViewOf(caller, task.uid));
                });

@@ -20,8 +20,10 @@ BOOST_DESCRIBE_STRUCT(ProviderSetting, (), (defaultModel, visionModel, fastModel
 
 struct ProviderSettings {
     std::map<std::string, ProviderSetting> providers;
+    // Each provider has a version of its own, so that people can change different ones at once.
+    std::map<std::string, std::string> versions;
 };
-BOOST_DESCRIBE_STRUCT(ProviderSettings, (), (providers))
+BOOST_DESCRIBE_STRUCT(ProviderSettings, (), (providers, versions))
 
 struct ModelListRequest {
     std::string llm;
@@ -30,29 +32,42 @@ struct ModelListRequest {
 };
 BOOST_DESCRIBE_STRUCT(ModelListRequest, (), (llm, credId, serverUrl))
 
+ProviderSetting SettingOf(const ai::LLMProvider& row) {
+    return {row.defaultModel, row.visionModel, row.fastModel, row.maxOutputTokens};
+}
+
 }  // namespace
 
 void ModelApi::Register(Routes& routes) {
     // The provider that the project uses comes first.
-    routes.Post("/user/get_llm_setting", Right::Read, [this](const Caller& caller) {
+    const auto settings = [this](const Caller& caller) {
         json::Object providers;
-        for (const ai::LLMProvider& row : settings_.GetLLMSetting(caller.project))
-            providers.emplace(row.provider, json::ToValue(ProviderSetting{row.defaultModel, row.visionModel,
-                                                                          row.fastModel, row.maxOutputTokens}));
-        return Ok(json::Object{{"providers", std::move(providers)}});
-    });
+        json::Object versions;
+        for (const ai::LLMProvider& row : settings_.GetLLMSetting(caller.project)) {
+            providers.emplace(row.provider, json::ToValue(SettingOf(row)));
+            versions.emplace(row.provider, VersionOf(SettingOf(row)));
+        }
+        return Ok(json::Object{{"providers", std::move(providers)}, {"currentVersions", std::move(versions)}});
+    };
+    routes.Post("/user/get_llm_setting", Right::Read, settings);
 
     routes.Post("/user/set_llm_setting", {Right::Write, Body::JsonWithCause},
-                [this](const Caller& caller, const ProviderSettings& request) {
+                [=, this](const Caller& caller, const ProviderSettings& request, const VersionedSave& save) {
+                    const auto turn = save.Turn("models/" + caller.project);
                     std::vector<ai::LLMProvider> rows;
-                    for (const auto& [provider, setting] : request.providers)
+                    for (const auto& [provider, setting] : request.providers) {
+                        const auto version = request.versions.find(provider);
+                        const auto stored = settings_.GetLLMSetting(caller.project, provider);
+                        if (stored && version != request.versions.end())
+                            VersionedSave::Check(version->second, setting, SettingOf(*stored));
                         rows.push_back({.provider = provider,
                                         .defaultModel = setting.defaultModel,
                                         .visionModel = setting.visionModel,
                                         .fastModel = setting.fastModel,
                                         .maxOutputTokens = setting.maxOutputTokens});
+                    }
                     settings_.ModifyLLMSetting(caller.project, rows);
-                    return Ok();
+                    return request.versions.empty() ? Ok() : settings(caller);
                 });
 
     // It calls an address that the request names, which readers of a project can't make the server do.

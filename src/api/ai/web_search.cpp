@@ -166,11 +166,10 @@ base::Reason FailedSearch(const base::Error& error) {
 }  // namespace
 
 void WebSearchApi::Register(Routes& routes) {
-    routes.Post("/user/get_web_search_setting", Right::Read, [this](const Caller& caller) {
-        const ai::WebSearchSetting setting = search_.GetWebSearchSetting(caller.project);
+    const auto show = [this](const ai::WebSearchSetting& setting) {
         ShownSetting shown;
         static_cast<Options&>(shown) = Parsed(setting);
-        const auto show = [&](const char* provider, bool& configured, std::string& masked) {
+        const auto show_key = [&](const char* provider, bool& configured, std::string& masked) {
             try {
                 masked = base::MaskApiKey(search_.SearchApiKey(setting, provider));
                 configured = true;
@@ -178,12 +177,16 @@ void WebSearchApi::Register(Routes& routes) {
             }
             if (shown.provider == provider) shown.credentialConfigured = configured;
         };
-        show("yuanbao", shown.credentialConfiguredByProvider.yuanbao, shown.apiKeyMaskedByProvider.yuanbao);
-        show("deepseek", shown.credentialConfiguredByProvider.deepseek, shown.apiKeyMaskedByProvider.deepseek);
-        return Ok(shown);
+        show_key("yuanbao", shown.credentialConfiguredByProvider.yuanbao, shown.apiKeyMaskedByProvider.yuanbao);
+        show_key("deepseek", shown.credentialConfiguredByProvider.deepseek, shown.apiKeyMaskedByProvider.deepseek);
+        return shown;
+    };
+    routes.Post("/user/get_web_search_setting", Right::Read, [=, this](const Caller& caller) {
+        const ShownSetting shown = show(search_.GetWebSearchSetting(caller.project));
+        return Ok(WithVersion(shown, shown));
     });
     routes.Post("/user/set_web_search_setting", {Right::Write, Body::JsonWithCause},
-                [this](const Caller& caller, WantedSetting wanted) {
+                [=, this](const Caller& caller, WantedSetting wanted, const VersionedSave& save) {
                     Normalize(wanted);
                     ai::WebSearchSetting setting{.project = caller.project,
                                                  .provider = wanted.provider,
@@ -194,8 +197,10 @@ void WebSearchApi::Register(Routes& routes) {
                     if (!base::Trim(wanted.apiKey).empty())
                         Explained(kInvalidParams, "保存 API Key 失败：",
                                   [&] { search_.SetSearchApiKey(setting, wanted.provider, wanted.apiKey); });
-                    Explained(kInternal, "保存失败：", [&] { search_.ModifyWebSearchSetting(setting); });
-                    return Ok();
+                    return Ok(save.Replace(
+                        "web search/" + caller.project, show(setting),
+                        [&] { return show(search_.GetWebSearchSetting(caller.project)); },
+                        [&] { Explained(kInternal, "保存失败：", [&] { search_.ModifyWebSearchSetting(setting); }); }));
                 });
     routes.Post("/user/get_web_search_usage", Right::Read, [this](const Caller& caller) {
         auto summary =
@@ -231,7 +236,7 @@ void WebSearchApi::Register(Routes& routes) {
                         });
                     std::string keyword(base::Trim(trial.keyword));
                     if (keyword.empty()) keyword = "AI Agent";
-                    trials_.Run(reply, [&search = search_, config, keyword](const std::stop_token& gone) {
+                    trials_.Run(caller, reply, [&search = search_, config, keyword](const std::stop_token& gone) {
                         const auto searcher = Explained(kInvalidParams, "", [&] { return search.New(config); });
                         const ai::SearchResults found = Explained(kInternal, "搜索失败：", FailedSearch, [&] {
                             return searcher->Search({.keyword = keyword,

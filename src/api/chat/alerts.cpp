@@ -52,26 +52,36 @@ void RequireHttps(const AlertSettingRequest& request) {
                               std::string(name) + " webhook URL must use https scheme");
 }
 
+// With the ends of its secrets.
+chat::AlertOptions Shown(chat::AlertOptions options) {
+    options.dingtalkSecret = base::MaskApiKey(options.dingtalkSecret);
+    options.telegramBotToken = base::MaskApiKey(options.telegramBotToken);
+    return options;
+}
+
 }  // namespace
 
 void AlertApi::Register(Routes& routes) {
     routes.Post("/user/get_alert_setting", Right::Read, [this](const Caller& caller) {
-        chat::AlertOptions options = settings_.GetAlertSetting(caller.project);
-        options.dingtalkSecret = base::MaskApiKey(options.dingtalkSecret);
-        options.telegramBotToken = base::MaskApiKey(options.telegramBotToken);
+        chat::AlertOptions options = Shown(settings_.GetAlertSetting(caller.project));
         // Whoever knows a webhook can write to the group.
         if (!caller.MayWrite())
             for (std::string* webhook : {&options.wecomWebhook, &options.dingtalkWebhook, &options.feishuWebhook})
                 if (!webhook->empty()) *webhook = kMask;
-        return Ok(options);
+        return Ok(WithVersion(options, options));
     });
 
     const RouteOptions change{Right::Write, Body::JsonWithCause};
-    routes.Post("/user/set_alert_setting", change, [this](const Caller& caller, const AlertSettingRequest& request) {
-        RequireHttps(request);
-        settings_.SetAlertSetting(caller.project, ValuesOf(request));
-        return Ok();
-    });
+    routes.Post("/user/set_alert_setting", change,
+                [this](const Caller& caller, const AlertSettingRequest& request, const VersionedSave& save) {
+                    RequireHttps(request);
+                    chat::AlertOptions wanted = settings_.GetAlertSetting(caller.project);
+                    chat::AlertSettings::Apply(ValuesOf(request), wanted);
+                    return Ok(save.Replace(
+                        "alerts/" + caller.project, Shown(wanted),
+                        [&] { return Shown(settings_.GetAlertSetting(caller.project)); },
+                        [&] { settings_.SetAlertSetting(caller.project, ValuesOf(request)); }));
+                });
 
     routes.Post("/user/test_alert", change,
                 [this](const Caller& caller, const AlertSettingRequest& request, const Reply& reply) {

@@ -12,6 +12,7 @@
 #include "config/links.h"
 #include "config/settings.h"
 #include "http/message.h"
+#include "state/bundle.h"
 
 namespace api {
 
@@ -63,8 +64,12 @@ std::string PageOf(const Call& call) {
 void Frame::Serve(Routes::Match match, http::Request request, http::Answer answer, http::Headers headers,
                   const Member* member) {
     const bool log = !services_.settings.IsSqlite();
-    Call call{match.route, std::move(match.values), std::move(request),
-              Reply(std::move(answer), std::move(headers), match.route.path, log, match.route.flags.retried), Caller()};
+    Call call{match.route,
+              std::move(match.values),
+              std::move(request),
+              Reply(std::move(answer), std::move(headers), match.route.path, log, match.route.flags.retried),
+              Caller(),
+              services_.state.locks.get()};
     try {
         if (!call.route.flags.linkTo.empty() && call.request.headers.Get("Project").empty())
             return call.reply.SendRaw(Redirect(config::PublicLink(services_.settings, PageOf(call))));

@@ -8,6 +8,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/changed.h"
 #include "base/json/json.h"
 #include "base/reason.h"
 #include "http/message.h"
@@ -33,12 +34,14 @@ Result List(std::int64_t total, const std::vector<T>& list) {
     return {json::Object{{"total", total}, {"list", json::ToValue(list)}}};
 }
 
-// Runs `work` for a route whose failures all have one code, and passes the error's message on to the caller.
+// Runs `work` for a route whose failures all have one code, but for a save that would undo somebody else's. Passes the
+// error's message on to the caller.
 template <class Work>
 auto WithErrorMessage(const Work& work) {
     try {
         return work();
     } catch (const base::Error& error) {
+        if (error.Code() == base::kChanged) throw;
         throw base::Failure(base::codes::kInternal, error.what(), base::WholeReasonOf(error), error.Cause());
     }
 }

@@ -13,6 +13,7 @@
 #include "api/frame/caller.h"
 #include "api/frame/reply.h"
 #include "api/frame/request_record.h"
+#include "api/frame/versioned_save.h"
 #include "http/message.h"
 
 // The table of all routes. A family of routes registers its handlers like this:
@@ -25,7 +26,8 @@
 //     }
 //
 // A handler names what it needs as arguments, in any order: the Caller, a record that is read from the request, the
-// http::Request itself, and a Reply when it answers by itself. What it throws is answered by the frame.
+// http::Request itself, a VersionedSave for what people save as a whole, and a Reply when it answers by itself. What it
+// throws is answered by the frame.
 namespace api {
 
 // Who may call a route; tested before the request is read. A project's API key passes only Public, Read and Write.
@@ -75,6 +77,7 @@ struct Call {
     http::Request request;
     Reply reply;
     Caller caller;
+    state::Locks* locks = nullptr;
 };
 
 // How a route differs from the usual: its right, the way to read its body, its flags.
@@ -155,6 +158,8 @@ private:
         if constexpr (std::is_same_v<T, Caller>) return std::as_const(call.caller);
         else if constexpr (std::is_same_v<T, http::Request>) return std::as_const(call.request);
         else if constexpr (std::is_same_v<T, Reply>) return std::as_const(call.reply);
+        else if constexpr (std::is_same_v<T, VersionedSave>)
+            return VersionedSave(*call.locks, ReadRecord<Replaced>(call).version);
         else return ReadRecord<T>(call);
     }
 

@@ -48,33 +48,35 @@ std::vector<Source> SourcesOf(const workflows::WorkflowData& document, const wor
 }  // namespace
 
 void GoPluginApi::Register(Routes& routes) {
-    routes.Post("/workflow/debug_go_plugin", Right::Write,
-                [this](const Caller& caller, const Trial& request, const Reply& reply) {
-                    if (settings_.isCloudQuenriftHost) throw base::Error(kPermissionDenied);
-                    const std::string& node = request.nodeId;
-                    if (node.empty() || node == "." || node == ".." || node.find_first_of("/\\") != std::string::npos)
-                        throw caller.Refusal(kInvalidParams, "invalid_request_param");
-                    trials_.Run(reply, [&plugins = plugins_, project = caller.project,
-                                        code = request.code](const std::stop_token& gone) {
-                        try {
-                            const scripts::GoPluginResult result = plugins.Run(project, code, {}, kTrialLimit, gone);
-                            if (!result.error.empty())
-                                throw base::Error(kInvalidParams,
-                                                  result.log.empty() ? result.error : result.log + "\n" + result.error);
-                            return json::ToValue(TrialResult{result.output, result.log});
-                        } catch (const base::Error& error) {
-                            throw base::Error(kInvalidParams, error.what(), error.Cause());
-                        }
-                    });
+    routes.Post(
+        "/workflow/debug_go_plugin", Right::Write,
+        [this](const Caller& caller, const Trial& request, const Reply& reply) {
+            if (settings_.isCloudQuenriftHost) throw base::Error(kPermissionDenied);
+            const std::string& node = request.nodeId;
+            if (node.empty() || node == "." || node == ".." || node.find_first_of("/\\") != std::string::npos)
+                throw caller.Refusal(kInvalidParams, "invalid_request_param");
+            trials_.Run(
+                caller, reply,
+                [&plugins = plugins_, project = caller.project, code = request.code](const std::stop_token& gone) {
+                    try {
+                        const scripts::GoPluginResult result = plugins.Run(project, code, {}, kTrialLimit, gone);
+                        if (!result.error.empty())
+                            throw base::Error(kInvalidParams,
+                                              result.log.empty() ? result.error : result.log + "\n" + result.error);
+                        return json::ToValue(TrialResult{result.output, result.log});
+                    } catch (const base::Error& error) {
+                        throw base::Error(kInvalidParams, error.what(), error.Cause());
+                    }
                 });
+        });
 }
 
 void GoPluginApi::CompileAndUpdateGoPlugin(const Caller& caller, const workflows::WorkflowData& saved,
-                                           const Reply& reply) {
+                                           const Reply& reply, json::Object answer) {
     std::vector<Source> sources = SourcesOf(saved, types_);
     // The hosted service never runs them.
-    if (sources.empty() || settings_.isCloudQuenriftHost) return reply.Send(Ok());
-    workers_.Post([this, caller, sources = std::move(sources), reply] {
+    if (sources.empty() || settings_.isCloudQuenriftHost) return reply.Send(Ok(answer));
+    workers_.Post([this, caller, sources = std::move(sources), reply, answer = std::move(answer)] {
         std::exception_ptr first;
         for (const Source& source : sources) {
             try {
@@ -85,7 +87,7 @@ void GoPluginApi::CompileAndUpdateGoPlugin(const Caller& caller, const workflows
             }
         }
         if (first) reply.Fail(first);
-        else reply.Send(Ok());
+        else reply.Send(Ok(answer));
     });
 }
 

@@ -29,9 +29,10 @@ public:
 
     void Register(Routes& routes);
 
-    // Answers the save of a document once its code is compiled, with the first failure if there is one. Runs that come
-    // earlier compile it themselves.
-    void CompileAndUpdateGoPlugin(const Caller& caller, const workflows::WorkflowData& saved, const Reply& reply);
+    // Sends the answer to the save of a document once its code is compiled, or the first failure if there is one. Runs
+    // that come earlier compile it themselves.
+    void CompileAndUpdateGoPlugin(const Caller& caller, const workflows::WorkflowData& saved, const Reply& reply,
+                                  json::Object answer);
 
 private:
     const config::CmdFlag& settings_;

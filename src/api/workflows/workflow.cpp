@@ -59,6 +59,18 @@ struct RunRequest {
 };
 BOOST_DESCRIBE_STRUCT(RunRequest, (), (id, data))
 
+// Beside a document: the `currentVersion` from which it comes.
+struct Origin {
+    std::optional<std::int64_t> version;
+};
+BOOST_DESCRIBE_STRUCT(Origin, (), (version))
+
+struct WantedState {
+    std::int64_t id = 0;
+    std::optional<bool> enabled;  // without it, the switch turns
+};
+BOOST_DESCRIBE_STRUCT(WantedState, (), (id, enabled))
+
 struct Created {
     std::int64_t id = 0;
     bool enabled = false;
@@ -136,13 +148,17 @@ void WorkflowApi::RegisterChanges(Routes& routes) {
     routes.Post("/workflow/create", Right::Write,
                 [this](const Caller& caller, const http::Request& request) { return Create(caller, request); });
 
-    routes.Post(
-        "/workflow/modify", Right::Write,
-        [this](const Caller& caller, const http::Request& request, const Reply& reply) {
-            const WorkflowData document = Read(caller, request);
-            WithErrorMessage([&] { saver_.ModifyWorkflow(caller.lang, caller.project, caller.user, document); });
-            go_plugins_.CompileAndUpdateGoPlugin(caller, document, reply);
-        });
+    routes.Post("/workflow/modify", Right::Write,
+                [this](const Caller& caller, const http::Request& request, const Origin& origin, const Reply& reply) {
+                    const WorkflowData document = Read(caller, request);
+                    const Workflow saved = WithErrorMessage([&] {
+                        return saver_.ModifyWorkflow(caller.lang, caller.project, caller.user, document,
+                                                     origin.version);
+                    });
+                    json::Object answer;
+                    if (origin.version) answer = {{"currentVersion", saved.currentVersion}, {"enabled", saved.enabled}};
+                    go_plugins_.CompileAndUpdateGoPlugin(caller, document, reply, std::move(answer));
+                });
 
     routes.Post("/workflow/get", Right::Read, [this](const Caller& caller, const WorkflowId& request) {
         const Workflow workflow = GetOwn(workflows_, caller, request.id);
@@ -151,17 +167,20 @@ void WorkflowApi::RegisterChanges(Routes& routes) {
             document = workflows::StoredDocument(workflow);
         } catch (const base::Error& error) {
             base::log::Error("The document of workflow {} can't be read: {}", request.id, error.what());
+            throw base::Error(kNotExist);
         }
-        if (!document) throw base::Error(kNotExist);
-        if (document->project != caller.project) throw base::Error(kPermissionDenied);
-        if (document->engine.empty()) document->engine = runs::kFast;
-        if (!caller.MayWrite()) MaskSettings(*document, types_);
-        return Ok(*document);
+        if (document.engine.empty()) document.engine = runs::kFast;
+        if (!caller.MayWrite()) MaskSettings(document, types_);
+        json::Object answer = json::ToValue(document).as_object();
+        answer["currentVersion"] = workflow.currentVersion;
+        return Ok(answer);
     });
 
-    routes.Post("/workflow/enabled", Right::Write, [this](const Caller& caller, const WorkflowId& request) {
+    routes.Post("/workflow/enabled", Right::Write, [this](const Caller& caller, const WantedState& request) {
         if (workflows_.GetWorkflowProjectById(request.id) != caller.project) throw base::Error(kPermissionDenied);
-        saver_.EnabledWorkflow(caller.project, caller.user, request.id);
+        if (request.enabled)
+            saver_.EnabledWorkflowWithStatus(caller.project, caller.user, request.id, *request.enabled);
+        else saver_.EnabledWorkflow(caller.project, caller.user, request.id);
         return Ok();
     });
 

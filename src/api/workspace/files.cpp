@@ -201,7 +201,8 @@ Result FileApi::Save(const Caller& caller, const std::string& path, std::string_
         files_.UpdateFileContent(caller.project, path, content);
         return true;
     });
-    if (!done) throw caller.InvalidRequest(path + (create ? " exists" : " has changed"));
+    if (!done && !create) base::ThrowChanged();
+    if (!done) throw caller.InvalidRequest(path + " exists");
     usage_.FilesChanged(caller.project);
     const auto file = WithCode(kInternal, [&] { return files_.Open(caller.project, path); });
     return Ok(Written{base::SecondsText(file.changedAt), static_cast<std::int64_t>(file.size),

@@ -113,6 +113,8 @@ struct TaskView {
 BOOST_DESCRIBE_STRUCT(TaskView, (),
                       (executionUid, instId, uid, submitter, name, status, jsonStr, submitData, createAt, updateAt))
 
+DesignedForm DesignOf(const Form& form) { return {form.uid, form.name, form.jsonStr}; }
+
 base::Time WholeSeconds(base::Time time) { return std::chrono::floor<std::chrono::seconds>(time); }
 
 // An API key sees only what belongs to its project.
@@ -149,21 +151,32 @@ void FormApi::Register(Routes& routes) {
 
 void FormApi::RegisterForms(Routes& routes) {
     routes.Post("/form/add", Right::Write, [this](const Caller& caller, const DesignedForm& request) {
-        return Ok(FormUid{forms_.AddForm(
-            {.name = request.name, .user = caller.user, .project = caller.project, .jsonStr = request.jsonStr})});
+        const std::string uid = forms_.AddForm(
+            {.name = request.name, .user = caller.user, .project = caller.project, .jsonStr = request.jsonStr});
+        return Ok(WithVersion(FormUid{uid}, DesignedForm{uid, request.name, request.jsonStr}));
     });
 
-    routes.Post("/form/update", Right::Write, [this](const Caller& caller, const DesignedForm& request) {
-        if (!forms_.UpdateForm(caller.project, request.uid, request.name, request.jsonStr))
-            throw base::Error(kNotExist);
-        return Ok();
-    });
+    routes.Post("/form/update", Right::Write,
+                [this](const Caller& caller, const DesignedForm& request, const VersionedSave& save) {
+                    return Ok(save.Replace(
+                        "form/" + request.uid, request,
+                        [&] {
+                            const auto form = forms_.GetFormByUid(request.uid);
+                            if (!form || form->project != caller.project) throw base::Error(kNotExist);
+                            return DesignOf(*form);
+                        },
+                        [&] {
+                            if (!forms_.UpdateForm(caller.project, request.uid, request.name, request.jsonStr))
+                                throw base::Error(kNotExist);
+                        }));
+                });
 
     routes.Post("/form/get", Right::Read, [this](const Caller& caller, const FormPlace& request) {
         const Form form = FindForm(caller, request);
         if (request.workflowId > 0 && !request.instId.empty()) CheckPlace(caller, request);
-        return Ok(FormView{form.uid, form.user, form.name, form.jsonStr, WholeSeconds(form.createAt),
-                           WholeSeconds(form.updateAt)});
+        return Ok(WithVersion(FormView{form.uid, form.user, form.name, form.jsonStr, WholeSeconds(form.createAt),
+                                       WholeSeconds(form.updateAt)},
+                              DesignOf(form)));
     });
 
     routes.Post("/form/list", Right::Read, [this](const Caller& caller, const FormListRequest& request) {

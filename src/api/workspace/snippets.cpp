@@ -127,6 +127,8 @@ std::string Printed(const json::Value& value) {
     return "map[" + text + "]";
 }
 
+NewCode CodeOf(const CodeSnippet& snippet) { return {snippet.id, snippet.filename, snippet.language, snippet.code}; }
+
 CodeSnippet Found(std::optional<CodeSnippet> snippet) {
     if (!snippet) throw base::Error(kNotExist);
     return *std::move(snippet);
@@ -177,30 +179,38 @@ TrialResult TryOut(scripts::Runner& runner, const std::string& project, const Tr
 }  // namespace
 
 void SnippetApi::Register(Routes& routes) {
-    routes.Get("/snippet/get/:id", Right::Read, [this](const Caller& caller, const Id& request) {
-        return Ok(Found(snippets_.GetSnippet(request.id, caller.project)));
+    const auto view = [](const CodeSnippet& snippet) { return Ok(WithVersion(snippet, CodeOf(snippet))); };
+
+    routes.Get("/snippet/get/:id", Right::Read, [=, this](const Caller& caller, const Id& request) {
+        return view(Found(snippets_.GetSnippet(request.id, caller.project)));
     });
 
-    routes.Post("/snippet/code", Right::Read, [this](const Caller& caller, const Place& request) {
+    routes.Post("/snippet/code", Right::Read, [=, this](const Caller& caller, const Place& request) {
         for (const std::string_view up : {"..", "%2e%2e"})
             if (request.filepath.find(up) != std::string::npos) throw base::Error(kPermissionDenied);
-        if (request.id > 0) return Ok(Found(snippets_.GetSnippet(request.id, caller.project)));
+        if (request.id > 0) return view(Found(snippets_.GetSnippet(request.id, caller.project)));
         if (request.filepath.empty()) return Ok(CodeSnippet());
-        return Ok(Found(snippets_.GetSnippetByFilepath(caller.project, request.filepath)));
+        return view(Found(snippets_.GetSnippetByFilepath(caller.project, request.filepath)));
     });
 
-    routes.Post("/snippet/edit", Right::Write, [this](const Caller& caller, const NewCode& request) {
-        const std::string name = base::Segment(request.filename);
-        if (base::HasDangerousChars(name)) throw base::Error(kIllegalParams);
-        const std::int64_t id = WithErrorMessage([&] {
-            if (request.id <= 0)
-                return snippets_.AddSnippet(caller.project, caller.user, name, request.language, request.code);
-            snippets_.UpdateSnippet(request.id, name, request.language, request.code, caller.project);
-            return request.id;
-        });
-        usage_.SnippetsChanged(caller.project);
-        return Ok(Id{id});
-    });
+    routes.Post("/snippet/edit", Right::Write,
+                [this](const Caller& caller, NewCode request, const VersionedSave& save) {
+                    request.filename = base::Segment(request.filename);
+                    if (base::HasDangerousChars(request.filename)) throw base::Error(kIllegalParams);
+                    json::Object answer = WithErrorMessage([&] {
+                        const auto& [id, name, language, code] = request;
+                        if (id <= 0)
+                            return json::Object{
+                                {"id", snippets_.AddSnippet(caller.project, caller.user, name, language, code)}};
+                        return save.Replace(
+                            fmt::format("snippet/{}", id), request,
+                            [&] { return CodeOf(Found(snippets_.GetSnippet(id, caller.project))); },
+                            [&] { snippets_.UpdateSnippet(id, name, language, code, caller.project); });
+                    });
+                    if (request.id > 0) answer["id"] = request.id;
+                    usage_.SnippetsChanged(caller.project);
+                    return Ok(answer);
+                });
 
     routes.Post("/snippet/list", Right::Read, [this](const Caller& caller, const SnippetList& request) {
         const std::string language = request.language == "Python3.9" ? "python3" : request.language;
@@ -230,9 +240,10 @@ void SnippetApi::Register(Routes& routes) {
 
     routes.Post("/snippet/debug", Right::Write, [this](const Caller& caller, const Trial& request, const Reply& reply) {
         if (settings_.isCloudQuenriftHost) throw base::Error(kInvalidParams, "Not support");
-        trials_.Run(reply, [&runner = scripts_, project = caller.project, request](const std::stop_token& gone) {
-            return json::ToValue(TryOut(runner, project, request, gone));
-        });
+        trials_.Run(caller, reply,
+                    [&runner = scripts_, project = caller.project, request](const std::stop_token& gone) {
+                        return json::ToValue(TryOut(runner, project, request, gone));
+                    });
     });
 }
 

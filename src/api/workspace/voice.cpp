@@ -41,21 +41,27 @@ void VoiceApi::Register(Routes& routes) {
         if (settings_.isCloudQuenriftHost) throw base::Error(base::codes::kPermissionDenied);
     };
 
-    routes.Post("/user/get_va_config", [=, this](const Caller&) {
-        refuse_on_hosted_service();
+    const auto shown = [this] {
         const workspace::VoiceAssistantConfig config = assistant_.GetVoiceAssistantConfig();
-        return Ok(VoiceAnswer{{config.enabled, config.apiKey, config.secretId, base::MaskApiKey(config.secretKey)}});
+        return VoiceSettings{config.enabled, config.apiKey, config.secretId, base::MaskApiKey(config.secretKey)};
+    };
+
+    routes.Post("/user/get_va_config", [=](const Caller&) {
+        refuse_on_hosted_service();
+        const VoiceSettings settings = shown();
+        return Ok(WithVersion(VoiceAnswer{settings}, settings));
     });
 
     routes.Post("/user/set_va_config", Right::Administrator,
-                [=, this](const Caller& caller, const VoiceSettings& request) {
+                [=, this](const Caller& caller, const VoiceSettings& request, const VersionedSave& save) {
                     refuse_on_hosted_service();
-                    assistant_.AddOrUpdateVoiceAssistantConfig({.user = caller.user,
-                                                                .apiKey = request.apiKey,
-                                                                .secretId = request.secretId,
-                                                                .secretKey = request.secretKey,
-                                                                .enabled = request.enabled});
-                    return Ok();
+                    return Ok(save.Replace("voice", request, shown, [&] {
+                        assistant_.AddOrUpdateVoiceAssistantConfig({.user = caller.user,
+                                                                    .apiKey = request.apiKey,
+                                                                    .secretId = request.secretId,
+                                                                    .secretKey = request.secretKey,
+                                                                    .enabled = request.enabled});
+                    }));
                 });
 
     routes.Post("/user/get_keyboard_rpa_config", [=, this](const Caller&) {

@@ -1,7 +1,7 @@
 import { computed, ref, shallowRef, type Ref } from "vue";
 import { isRefusal } from "../api/call";
-import { fetchForm, saveForm, type Form } from "../api/workspace/forms";
-import { saveCheck } from "../forms/saveCheck";
+import { changeForm, createForm, fetchForm, type Form } from "../api/workspace/forms";
+import { checkedSave } from "../forms/saveCheck";
 import type { FormData } from "../workflow/forms/formData";
 
 // A form with its title.
@@ -10,35 +10,19 @@ export interface Design {
   form: FormData;
 }
 
-type Stored = Pick<Form, "name" | "jsonStr">;
-
-const toStore = ({ name, form }: Design): Stored => ({ name: name.trim(), jsonStr: JSON.stringify(form) });
-const markOf = ({ name, jsonStr }: Stored) => JSON.stringify([name, jsonStr]);
-
 // Keeps the form on the server, without silently writing over what somebody else has saved.
 export function useFormSaving(design: Ref<Design>, opened?: Form) {
   const uid = ref(opened?.uid ?? "");
   const saved = shallowRef(design.value);
   const changed = computed(() => design.value !== saved.value);
   const busy = ref(false);
-  // What the server had when this design began.
-  const origin = ref(opened ? markOf(opened) : "");
+  // The version from which this design comes.
+  const origin = ref(opened?.currentVersion ?? "");
 
-  async function store(sent: Design) {
-    const stored = toStore(sent);
-    uid.value = await saveForm(uid.value, stored.name, stored.jsonStr);
-    origin.value = markOf(stored);
-    saved.value = sent;
-  }
-
-  async function fetchMark(): Promise<string> {
-    try {
-      return markOf(await fetchForm({ uid: uid.value }));
-    } catch (error) {
-      // Somebody has deleted it meanwhile, so it becomes a new form.
-      if (isRefusal(error, "requestError.invalidParams")) uid.value = "";
-      throw error;
-    }
+  async function create(name: string, jsonStr: string) {
+    const created = await createForm(name, jsonStr);
+    uid.value = created.uid;
+    return created;
   }
 
   // False when it was left for later.
@@ -47,9 +31,23 @@ export function useFormSaving(design: Ref<Design>, opened?: Form) {
     busy.value = true;
     try {
       const sent = design.value;
-      const maySave = saveCheck(origin.value, fetchMark);
-      if (uid.value && !(await maySave(markOf(toStore(sent))))) return false;
-      await store(sent);
+      const store = checkedSave<{ name: string; jsonStr: string }>(
+        { currentVersion: origin.value },
+        () => fetchForm({ uid: uid.value }),
+        async ({ name, jsonStr, version }) => {
+          const stored = uid.value
+            ? await changeForm({ uid: uid.value, name, jsonStr, version }).catch((error) => {
+                if (!isRefusal(error, "requestError.notExist")) throw error;
+                // Somebody has deleted it meanwhile, so it becomes a new form.
+                return create(name, jsonStr);
+              })
+            : await create(name, jsonStr);
+          origin.value = stored.currentVersion;
+          return stored;
+        },
+      );
+      if (!(await store({ name: sent.name.trim(), jsonStr: JSON.stringify(sent.form) }))) return false;
+      saved.value = sent;
       return true;
     } finally {
       busy.value = false;

@@ -197,14 +197,11 @@ TEST_P(PlatformToolsTest, ARefusalOnTheWayIsTheAnswer) {
     }
 }
 
-TEST_P(PlatformToolsTest, AWorkflowIsSwitchedOnlyWhenItMust) {
+TEST_P(PlatformToolsTest, AWorkflowIsSwitchedOnlyWhenSomebodySaysSo) {
     const std::string on = R"({"response":{"workflowId":7,"enabled":true}})";
-    for (const auto& [wanted, requests] : {std::pair("true", 1), std::pair("false", 2)}) {
-        peer_.answers = {on};
-        EXPECT_EQ(Call("enable_workflow", fmt::format(R"({{"id": 7, "enabled": {}}})", wanted)).observation,
-                  fmt::format(R"({{"response":{{"id":7,"enabled":{}}}}})", wanted));
-        EXPECT_EQ(std::ranges::count(peer_.requests, '\n') + 1, requests) << peer_.requests;
-    }
+    EXPECT_EQ(Call("enable_workflow", R"({"id": 7, "enabled": false})").observation,
+              R"({"response":{"id":7,"enabled":false}})");
+    EXPECT_EQ(peer_.requests, R"(POST /v1/workflow/enabled {"id":7,"enabled":false})");
     // A document that doesn't say whether it is on changes nothing about that.
     peer_.answers = {on};
     EXPECT_EQ(Call("modify_workflow", R"({"workflow_json": "{\"workflowId\": 7, \"name\": \"W\"}"})").observation,

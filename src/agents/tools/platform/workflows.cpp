@@ -44,17 +44,11 @@ std::string NewState(const json::Value& id, const json::Value& enabled) {
     return json::Text({{"response", {{"id", id}, {"enabled", enabled}}}});
 }
 
-// The route turns the switch, whatever it says.
 std::string EnableWorkflow(const Call& call) {
     const std::int64_t id = call.Id("id", "invalid workflow id");
     const bool wanted = call.Flag("enabled");
-    const std::string stored = call.Post("/v1/workflow/get", {{"id", id}});
-    const json::Value enabled = SwitchIn(stored);
-    if (enabled.is_null()) return stored;
-    if (enabled != wanted)
-        if (std::string answer = call.Post("/v1/workflow/enabled", {{"id", id}}); ResultIn(answer).is_null())
-            return answer;
-    return NewState(id, wanted);
+    std::string answer = call.Post("/v1/workflow/enabled", {{"id", id}, {"enabled", wanted}});
+    return ResultIn(answer).is_null() ? answer : NewState(id, wanted);
 }
 
 std::string CreateWorkflow(const Call& call) {

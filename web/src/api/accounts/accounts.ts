@@ -65,14 +65,13 @@ export const createAccount = ({ name, role, projects, password, telegramID }: Ne
     project,
   });
 
-// The server turns the account off when it is on, and on when it is off.
-export const toggleAccount = (id: number) => call("user/enabled", { body: { id }, project });
+export const enableAccount = (id: number, enabled: boolean) => call("user/enabled", { body: { id, enabled }, project });
 
 export const assignRole = (userId: number, roleName: string) =>
   call("user/assign_role", { body: { userId, roleName }, project });
 
-// The server writes both at once.
-export const setPassword = ({ id, name }: Account, newPassword: string, telegramID: string) =>
+// The server writes both at once. Without an id at Telegram, it keeps the one that it has.
+export const setPassword = ({ id, name }: Account, newPassword: string, telegramID: string | null) =>
   call("user/modify_user_password", { body: { id, username: name, telegramID, newPassword }, project });
 
 export const deleteAccount = (id: number) => call("user/delete", { body: { ids: [id] }, project });

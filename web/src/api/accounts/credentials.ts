@@ -1,5 +1,6 @@
 import { call, read } from "../call";
 import type { Page, Query } from "../page";
+import type { Versioned } from "../versions";
 
 // An account at an outside service, whose secrets stay on the server.
 export interface CredentialRow {
@@ -24,13 +25,12 @@ export interface Credential {
 
 // Of these kinds, or of all when none is named.
 export const listCredentials = (templates: string[]) => (query: Query) =>
-  call<Page<CredentialRow>>("credential/list", { body: { ...query, templates } });
-export const fetchCredential = (id: number) => call<Credential>("credential/get", { body: { id } });
-export async function saveCredential(credential: Credential): Promise<number> {
-  if (!credential.id) return call<number>("credential/create", { body: credential });
-  await call("credential/modify", { body: credential });
-  return credential.id;
-}
+  read<Page<CredentialRow>>("credential/list", { body: { ...query, templates } });
+export const fetchCredential = (id: number) => read<Credential & Versioned>("credential/get", { body: { id } });
+export const createCredential = (credential: Credential) => call<number>("credential/create", { body: credential });
+export const changeCredential = (credential: Credential & { version?: string }) =>
+  call<Versioned>("credential/modify", { body: credential });
 export const deleteCredential = (id: number) => call("credential/delete", { body: { ids: [id] } });
-// The server makes it the default of its kind, or no longer the default when it is.
-export const toggleDefaultCredential = (id: number) => call("credential/modify_default", { body: { id } });
+// Whether nodes of its kind take it that name none.
+export const setDefaultCredential = (id: number, isDefault: boolean) =>
+  call("credential/modify_default", { body: { id, default: isDefault } });

@@ -1,5 +1,6 @@
 import { call, read } from "../call";
 import type { Page, Query } from "../page";
+import type { Versioned } from "../versions";
 
 // A variable that one workflow declares. Each run has a value of its own.
 export interface WorkflowVariable {
@@ -9,7 +10,7 @@ export interface WorkflowVariable {
 }
 
 // A variable that all workflows of a project read.
-export interface ProjectVariable {
+export interface ProjectVariable extends Versioned {
   key: string;
   type: string;
   value: string;
@@ -39,6 +40,6 @@ export const deleteWorkflowVariable = (workflowId: number, key: string) =>
 export const listProjectVariables = (query: Query) => read<Page<ProjectVariable>>("env_variable/list", { body: query });
 export const createProjectVariable = (key: string, type: string, value: string) =>
   call("env_variable/create", { body: { key, type, value } });
-export const changeProjectVariable = (key: string, value: string) =>
-  call("env_variable/modify", { body: { key, value } });
+export const changeProjectVariable = (variable: { key: string; value: string; version: string }) =>
+  call<Versioned>("env_variable/modify", { body: variable });
 export const deleteProjectVariable = (key: string) => call("env_variable/delete", { body: { keys: [key] } });

@@ -1,5 +1,6 @@
 import { uploadDocument } from "../ai/knowledge";
-import { call, stream, type PageText } from "../call";
+import { call, type PageText, read, stream } from "../call";
+import type { Versioned } from "../versions";
 import { shownName } from "./agentNames";
 
 // A conversation with an agent.
@@ -79,7 +80,7 @@ export type AgentEvent =
   | ({ type: "subagent_tool_start" | "subagent_tool_call"; parentCallId: string; id: string } & SubAgentStep)
   | { type: "followup_question"; question: string; selectType: string; options?: string[] }
   | { type: "image"; path: string; name: string }
-  | { type: "stopped"; status: "stopped" | "interrupted" }
+  | { type: "stopped"; status: "stopped" | "interrupted" | "lost_right" }
   | ({ type: "usage"; total?: TotalUsage } & AgentUsage)
   | { type: "done"; isNaming?: boolean }; // whether the session will soon have another title
 
@@ -96,7 +97,7 @@ export interface Saying {
 export const chat = (saying: Saying, take: (event: AgentEvent) => void, signal: AbortSignal) =>
   stream("agent/chat", saying, take, signal);
 
-const put = (path: string, body: object) => call(`agent/${path}`, { method: "PUT", body });
+const put = <Answer = object>(path: string, body: object) => call<Answer>(`agent/${path}`, { method: "PUT", body });
 const remove = (path: string) => call(`agent/${path}`, { method: "DELETE" });
 
 // People's own conversations, those of scheduled tasks, or what of both was archived.
@@ -196,14 +197,14 @@ export const listAgents = (withParts = false) => listCards<ListedAgent>(withPart
 export const listAgentsFor = (workflowId: number) =>
   listCards<Pick<ListedAgent, "uid" | "name" | "runsCommands" | "isDefault">>(`?workflowId=${workflowId}`);
 export const listSkills = async () =>
-  (await call<{ list: { name: string; dir: string }[] | null }>("system/skills", { method: "GET" })).list ?? [];
-export async function fetchAgent(uid: string): Promise<AgentCard> {
-  const card = await call<AgentCard>(`agent/${uid}`, { method: "GET" });
+  (await read<{ list: { name: string; dir: string }[] | null }>("system/skills", { method: "GET" })).list ?? [];
+export async function fetchAgent(uid: string) {
+  const card = await read<AgentCard & Versioned>(`agent/${uid}`, { method: "GET" });
   return { ...card, name: shownName(card.name) };
 }
 export const createAgent = async (card: Partial<AgentCard>) =>
   (await call<{ uid: string }>("agent/create", { body: card })).uid;
-export const updateAgent = (uid: string, card: Partial<AgentCard>) => put(uid, card);
+export const updateAgent = (uid: string, card: Partial<AgentCard> & { version: string }) => put<Versioned>(uid, card);
 
 // An agent as a file, with its parts and its own skills.
 export interface AgentDocument {

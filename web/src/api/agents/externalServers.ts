@@ -1,6 +1,7 @@
 import { t } from "../../state/language";
 import { ApiError, call, type PageText, read } from "../call";
 import { explain, InputError } from "../explain";
+import { isOutdated, outdated, type Versioned } from "../versions";
 import { isRecord, parseJson, prettyJson } from "../json";
 
 // An MCP server whose tools agents may call: a program that this server starts, or one with an address.
@@ -30,7 +31,8 @@ export interface ServerEntry {
   token?: string;
 }
 
-const put = (path: string, body: object) => call(`external_mcp/${path}`, { method: "PUT", body });
+const put = <Answer = object>(path: string, body: object) =>
+  call<Answer>(`external_mcp/${path}`, { method: "PUT", body });
 
 export const listExternalServers = async () => (await read<{ list: ExternalServer[] }>("external_mcp/list")).list;
 export const deleteExternalServer = (id: string) => call(`external_mcp/${id}`, { method: "DELETE" });
@@ -50,22 +52,42 @@ export async function probeServer(id: string): Promise<string> {
   return connected ? "" : explain(new ApiError("mcp", error ?? "", text));
 }
 
-export const fetchServerFile = async () =>
-  (await call<{ content: string }>("external_mcp/config", { method: "GET" })).content;
-export const saveServerFile = (content: string) => put("config", { content });
+// "mcp.json", which describes all of them.
+export interface ServerFile extends Versioned {
+  content: string;
+}
+export const fetchServerFile = () => read<ServerFile>("external_mcp/config", { method: "GET" });
+export const saveServerFile = (file: { content: string; version: string }) => put<Versioned>("config", file);
 
 async function readEntries() {
-  const file = parseJson(await fetchServerFile());
+  const { content, currentVersion: version } = await fetchServerFile();
+  const file = parseJson(content);
   const entries = isRecord(file) && isRecord(file.mcpServers) ? file.mcpServers : {};
-  return { file, entries: entries as Record<string, ServerEntry | undefined> };
+  return { file, version, entries: entries as Record<string, ServerEntry | undefined> };
 }
 
-export const fetchServerEntry = async (name: string) => (await readEntries()).entries[name];
+// The rest of an entry has other forms.
+const versionOf = ({ type, command, args, env, url, token }: Partial<ServerEntry> = {}) =>
+  prettyJson([type, command, args, env, url, token]);
 
-// "before" is the name that the server has had so far; a new one has none.
-export async function saveServerEntry(name: string, entry: ServerEntry, before = "") {
-  const { file, entries } = await readEntries();
+export async function fetchServerEntry(name: string): Promise<{ entry?: ServerEntry } & Versioned> {
+  const entry = (await readEntries()).entries[name];
+  return { entry, currentVersion: versionOf(entry) };
+}
+
+// "before" is the name that the server has had so far, and "version" how it was then; a new one has neither.
+export async function saveServerEntry(name: string, entry: ServerEntry, before = "", version = ""): Promise<Versioned> {
+  const { file, entries, version: ofFile } = await readEntries();
   if (name !== before && name in entries) throw new InputError(t("external_servers.taken"), "name");
   const { [before]: old, ...others } = entries;
-  await saveServerFile(prettyJson({ ...(file as object), mcpServers: { ...others, [name]: { ...old, ...entry } } }));
+  if (old && versionOf(old) !== version) throw outdated();
+  const content = prettyJson({ ...(file as object), mcpServers: { ...others, [name]: { ...old, ...entry } } });
+  try {
+    await saveServerFile({ content, version: ofFile });
+  } catch (error) {
+    if (!isOutdated(error)) throw error;
+    // Perhaps only another server has changed.
+    return saveServerEntry(name, entry, before, version);
+  }
+  return { currentVersion: versionOf(entry) };
 }

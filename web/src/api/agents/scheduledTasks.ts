@@ -1,5 +1,6 @@
 import { call, read } from "../call";
 import type { Page, Query } from "../page";
+import type { Versioned } from "../versions";
 import { withAgentNames } from "./agentNames";
 
 // When a task is due. Times are those of the server's clock, "2030-01-02 08:00:00"; "" stands for none.
@@ -47,17 +48,17 @@ export interface TaskRun {
 }
 
 const path = "agent/scheduled-tasks";
-const get = <Answer>(rest: string) => call<Answer>(path + rest, { method: "GET" });
-const put = (rest: string, body: object) => call<ScheduledTask>(path + rest, { method: "PUT", body });
+const get = <Answer>(rest: string) => read<Answer>(path + rest, { method: "GET" });
+const put = (rest: string, body: object) => call<ScheduledTask & Versioned>(path + rest, { method: "PUT", body });
 const pageQuery = ({ limit, offset }: Query) => `page=${offset / limit + 1}&pageSize=${limit}`;
 
 export const listScheduledTasks = async (query: Query, status: string) => {
   const wanted = `?${pageQuery(query)}&status=${status}&keyword=${encodeURIComponent(query.keyword)}`;
   return withAgentNames(await get<Page<ScheduledTask>>(wanted));
 };
-export const fetchScheduledTask = (uid: string) => get<ScheduledTask>(`/${uid}`);
+export const fetchScheduledTask = (uid: string) => get<ScheduledTask & Versioned>(`/${uid}`);
 export const createScheduledTask = (task: TaskRequest) => call<ScheduledTask>(path, { body: task });
-export const updateScheduledTask = (uid: string, task: TaskRequest) => put(`/${uid}`, task);
+export const updateScheduledTask = (uid: string, task: TaskRequest & { version: string }) => put(`/${uid}`, task);
 export const enableScheduledTask = (uid: string, enabled: boolean) => put(`/${uid}/enable`, { enabled });
 export const deleteScheduledTask = (uid: string) => call(`${path}/${uid}`, { method: "DELETE" });
 export const runScheduledTask = (uid: string) => call<{ sessionUid: string }>(`${path}/${uid}/run`);

@@ -1,5 +1,6 @@
 import { language } from "../../state/language";
-import { call } from "../call";
+import { call, read } from "../call";
+import type { Versioned } from "../versions";
 
 // Instructions that agents read when a task calls for them.
 export interface Skill {
@@ -24,12 +25,14 @@ export function skillWords({ name, description, locales }: Skill) {
 // All below are about the project's skills or, with a card, about its own.
 
 // The whole text of its "SKILL.md".
-export const fetchSkill = async (dir: string, agentUid = "") =>
-  (await call<{ content: string }>(`system/skill_md?${new URLSearchParams({ dir, agentUid })}`, { method: "GET" }))
-    .content;
+export interface SkillText extends Versioned {
+  content: string;
+}
+export const fetchSkill = (dir: string, agentUid = "") =>
+  read<SkillText>(`system/skill_md?${new URLSearchParams({ dir, agentUid })}`, { method: "GET" });
 // Gives its folder. Without one, it is a new skill, and the server names its folder.
-export const saveSkill = async (dir: string, content: string, agentUid = "") =>
-  (await call<{ dir: string }>("system/save_skill_md", { body: { dir, content, agentUid } })).dir;
+export const saveSkill = (skill: { dir: string; content: string; agentUid?: string; version?: string }) =>
+  call<{ dir: string } & Versioned>("system/save_skill_md", { body: skill });
 export const deleteSkill = (dir: string, agentUid = "") => call("system/delete_skill", { body: { dir, agentUid } });
 
 // A ZIP archive, or a Markdown file alone. Gives its folder.

@@ -1,4 +1,5 @@
-import { call } from "../call";
+import { call, read } from "../call";
+import type { Versioned } from "../versions";
 
 export type Provider = "browser" | "yuanbao" | "deepseek";
 
@@ -39,11 +40,12 @@ export interface Trial {
 export const isFreshness = (text: string) =>
   /^(d([1-9]|[12]\d|30)|m([1-9]|1[0-2])|y[1-5]|\d{4}-\d\d-\d\d(,\d{4}-\d\d-\d\d)?)?$/.test(text.trim());
 
-type Wanted = Omit<SearchSetting, "apiKeyMaskedByProvider"> & { apiKey: string };
+export type WantedSearch = Omit<SearchSetting, "apiKeyMaskedByProvider"> & { apiKey: string };
 
-export const fetchSearchSetting = () => call<SearchSetting>("user/get_web_search_setting");
-export const fetchEngines = async () => (await call<{ engines: Engine[] }>("user/get_web_search_options")).engines;
-export const fetchSearchUsage = async () => (await call<{ overall: Counts }>("user/get_web_search_usage")).overall;
-export const storeSearchSetting = (setting: Wanted) => call("user/set_web_search_setting", { body: setting });
-export const trySearch = (setting: Wanted, keyword: string) =>
+export const fetchSearchSetting = () => read<SearchSetting & Versioned>("user/get_web_search_setting");
+export const fetchEngines = async () => (await read<{ engines: Engine[] }>("user/get_web_search_options")).engines;
+export const fetchSearchUsage = async () => (await read<{ overall: Counts }>("user/get_web_search_usage")).overall;
+export const storeSearchSetting = (setting: WantedSearch & { version: string }) =>
+  call<Versioned>("user/set_web_search_setting", { body: setting });
+export const trySearch = (setting: WantedSearch, keyword: string) =>
   call<Trial>("user/test_web_search_setting", { body: { ...setting, keyword }, patient: true });

@@ -1,4 +1,5 @@
-import { call } from "../call";
+import { call, read } from "../call";
+import type { Versioned } from "../versions";
 
 // Switches are 0 or 1. Secrets come masked, and a masked one that is sent back stands for the stored one.
 export interface AlertSetting {
@@ -16,10 +17,11 @@ export interface AlertSetting {
   event_workflow_disabled: number;
 }
 
-export const fetchAlertSetting = () => call<AlertSetting>("user/get_alert_setting");
+export const fetchAlertSetting = () => read<AlertSetting & Versioned>("user/get_alert_setting");
 
 // The server takes an absent switch as off, so this sends all of them.
-export const storeAlertSetting = (setting: AlertSetting) => call("user/set_alert_setting", { body: setting });
+export const storeAlertSetting = (setting: AlertSetting & { version: string }) =>
+  call<Versioned>("user/set_alert_setting", { body: setting });
 
 // How it went, by the name of each channel that is on: "success", or why it has failed.
 export async function testAlert(setting: AlertSetting): Promise<Record<string, string>> {

@@ -1,4 +1,5 @@
-import { call } from "../call";
+import { call, read } from "../call";
+import type { Versioned } from "../versions";
 
 // The secret key comes masked, and a masked one that is sent back stands for the stored one.
 export interface VoiceSetting {
@@ -8,10 +9,10 @@ export interface VoiceSetting {
   secretKey: string;
 }
 
-export const fetchVoiceSetting = () => call<VoiceSetting>("user/get_va_config");
+export const fetchVoiceSetting = () => read<VoiceSetting & Versioned>("user/get_va_config");
 
-export const storeVoiceSetting = ({ enabled, apiKey, secretId, secretKey }: VoiceSetting) =>
-  call("user/set_va_config", { body: { enabled, apiKey, secretId, secretKey } });
+export const storeVoiceSetting = (setting: VoiceSetting & { version: string }) =>
+  call<Versioned>("user/set_va_config", { body: setting });
 
 // Whether programs may press keys for workflows.
 export const mayPressKeys = async () => (await read<{ enabled: boolean }>("user/get_keyboard_rpa_config")).enabled;

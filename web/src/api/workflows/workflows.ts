@@ -50,17 +50,16 @@ export const listWorkflowNames = async (triggerApps: string[] = []) =>
 export const fetchNextStart = async (id: number) =>
   (await read<{ nextStart: string }>(`workflow/start_problem/${id}`, { method: "GET" })).nextStart;
 export const fetchStartProblem = async (id: number) =>
-  (await call<{ problem: string }>(`workflow/start_problem/${id}`, { method: "GET" })).problem;
+  (await read<{ problem: string }>(`workflow/start_problem/${id}`, { method: "GET" })).problem;
+// The version counts how often it was saved.
 export const fetchWorkflow = (id: number, project?: string) =>
-  call<Workflow>("workflow/get", { body: { id }, project });
+  read<Workflow & { currentVersion: number }>("workflow/get", { body: { id }, project });
 export const createWorkflow = (workflow: Workflow) => call<Created>("workflow/create", { body: workflow });
-// "patient": it has code that the server compiles before it answers.
-export const modifyWorkflow = (workflow: Workflow, patient: boolean) =>
-  call("workflow/modify", { body: workflow, patient });
-// The server can only toggle the state, and somebody else may have done so since we last read it.
-export async function turnWorkflow(id: number, on: boolean) {
-  if ((await fetchWorkflow(id)).enabled !== on) await call("workflow/enabled", { body: { id } });
-}
+// Replaces that version and no newer one, and leaves the workflow on or off as it is. "patient": it has code that the
+// server compiles before it answers.
+export const modifyWorkflow = (workflow: Workflow, version: number, patient: boolean) =>
+  call<{ currentVersion: number; enabled: boolean }>("workflow/modify", { body: { ...workflow, version }, patient });
+export const turnWorkflow = (id: number, on: boolean) => call("workflow/enabled", { body: { id, enabled: on } });
 export const deleteWorkflows = (ids: number[]) => call("workflow/delete", { body: { ids } });
 // Starts it by hand, whether it is on or off.
 export const runWorkflow = (id: number) => call("workflow/run", { body: { id } });
@@ -76,14 +75,9 @@ export interface GoPluginTrial {
 export const tryGoPlugin = (workflowId: number, nodeId: string, code: string) =>
   call<GoPluginTrial>("workflow/debug_go_plugin", { body: { workflowId, nodeId, code }, patient: true });
 
-export const listVersions = (
-  workflowId: number,
-  { limit, offset }: Pick<Query, "limit" | "offset">,
-  project?: string,
-) => call<Page<Version>>("workflow/version/list", { body: { workflowId, limit, offset }, project });
-export const newestVersion = async (workflowId: number, project?: string) =>
-  (await listVersions(workflowId, { limit: 1, offset: 0 }, project)).list?.[0]?.version ?? 0;
+export const listVersions = (workflowId: number, { limit, offset }: Pick<Query, "limit" | "offset">) =>
+  read<Page<Version>>("workflow/version/list", { body: { workflowId, limit, offset } });
 export const fetchVersion = async (workflowId: number, version: number): Promise<Workflow> =>
-  JSON.parse((await call<{ apps: string }>("workflow/version/get", { body: { workflowId, version } })).apps);
+  JSON.parse((await read<{ apps: string }>("workflow/version/get", { body: { workflowId, version } })).apps);
 export const rollBack = (workflowId: number, version: number) =>
   call<{ newVersion: number }>("workflow/version/rollback", { body: { workflowId, version } });

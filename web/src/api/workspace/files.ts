@@ -1,6 +1,7 @@
 import { t } from "../../state/language";
 import { ApiError, call, isRefusal, read, requireFile } from "../call";
 import { InputError } from "../explain";
+import type { Versioned } from "../versions";
 
 // The files of a project. Their keys are their paths in it.
 export interface FileRow {
@@ -13,17 +14,22 @@ export interface FileRow {
   protected: boolean;
 }
 
-export interface FileContent {
+export interface FileContent extends Versioned {
   content: string;
   size: number;
-  version: string; // another one for each content
 }
 
 export const maxUpload = 20 * 1024 * 1024;
 
 // Of a folder with very many entries, the list has the first ones by name.
-export const listFiles = (dir: string) => call<{ list: FileRow[]; total: number }>("file/list", { body: { dir } });
-export const readFile = (key: string) => reading(() => call<FileContent>("file/detail", { body: { key } }));
+export const listFiles = (dir: string) => read<{ list: FileRow[]; total: number }>("file/list", { body: { dir } });
+export const readFile = (key: string): Promise<FileContent> =>
+  reading(async () => {
+    const { version, ...file } = await read<Omit<FileContent, "currentVersion"> & { version: string }>("file/detail", {
+      body: { key },
+    });
+    return { ...file, currentVersion: version };
+  });
 export const makeFolder = (dir: string) => call("file/mkdir", { body: { dir } });
 export const deleteFile = (key: string) => call("file/delete", { body: { keyList: [key] } });
 export async function showOnDesktop(key: string) {
@@ -44,22 +50,26 @@ async function reading<Result>(work: () => Promise<Result>): Promise<Result> {
   }
 }
 
-// False when the server leaves a file as it is, which it does only on a condition.
-async function unlessRefused(hasCondition: boolean, work: () => Promise<unknown>): Promise<boolean> {
+// False when the server leaves a file as it is, since it was only to create one.
+async function unlessRefused(create: boolean, work: () => Promise<unknown>): Promise<boolean> {
   try {
     await work();
     return true;
   } catch (error) {
-    if (hasCondition && isRefusal(error, "requestError.invalidParams")) return false;
+    if (create && isRefusal(error, "requestError.invalidParams")) return false;
     throw error;
   }
 }
 
-// Replaces any file, but with "create" none that is there already, and with "version" only that one.
-export const writeFile = (key: string, content: string, condition: { create?: boolean; version?: string } = {}) =>
-  unlessRefused(Object.keys(condition).length > 0, () =>
-    call("file/update", { body: { filename: key.slice(key.lastIndexOf("/") + 1), key, content, ...condition } }),
-  );
+const write = (file: { key: string; content: string; create?: boolean; version?: string }) =>
+  call<{ version: string }>("file/update", {
+    body: { filename: file.key.slice(file.key.lastIndexOf("/") + 1), ...file },
+  });
+// False when there is one already.
+export const createFile = (key: string) => unlessRefused(true, () => write({ key, content: "", create: true }));
+export const changeFile = async (file: { key: string; content: string; version: string }): Promise<Versioned> => ({
+  currentVersion: (await write(file)).version,
+});
 
 export function uploadFile(dir: string, file: File, create: boolean) {
   const form = new FormData();

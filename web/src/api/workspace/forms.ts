@@ -1,8 +1,9 @@
 import { call, read } from "../call";
 import type { Page, Query } from "../page";
+import type { Versioned } from "../versions";
 
 // A form that people have designed. Its document travels as text: workflow/forms/formData.ts.
-export interface Form {
+export interface Form extends Versioned {
   uid: string;
   name: string;
   jsonStr: string;
@@ -50,13 +51,11 @@ export interface StartAddress {
 
 export const listForms = (query: Query) => read<Page<FormRow>>("form/list", { body: query });
 export const fetchForm = (form: { uid: string } & Partial<StartAddress>, project?: string) =>
-  call<Form>("form/get", { body: form, project });
-// Returns the uid, which a new form has yet to get.
-export async function saveForm(uid: string, name: string, jsonStr: string): Promise<string> {
-  if (!uid) return (await call<{ uid: string }>("form/add", { body: { name, jsonStr } })).uid;
-  await call("form/update", { body: { uid, name, jsonStr } });
-  return uid;
-}
+  read<Form>("form/get", { body: form, project });
+export const createForm = (name: string, jsonStr: string) =>
+  call<{ uid: string } & Versioned>("form/add", { body: { name, jsonStr } });
+export const changeForm = (form: Pick<Form, "uid" | "name" | "jsonStr"> & { version: string }) =>
+  call<Versioned>("form/update", { body: form });
 export const deleteForm = (uid: string) => call("form/delete", { body: { uid } });
 // The workflows of the project that use the form.
 export const fetchFormUses = async (uid: string) =>

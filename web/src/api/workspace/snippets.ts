@@ -1,5 +1,6 @@
 import { call, read } from "../call";
 import type { Page, Query } from "../page";
+import type { Versioned } from "../versions";
 
 // Code that several workflows share. Nodes name it by the path of its file.
 export interface SnippetRow {
@@ -11,12 +12,13 @@ export interface SnippetRow {
   updateAt: string;
 }
 
-export interface Snippet {
+export interface SnippetCode {
   id: number;
   filename: string;
   language: string;
   code: string;
 }
+export type Snippet = SnippetCode & Versioned;
 
 export interface Trial {
   value: unknown;
@@ -27,10 +29,11 @@ export interface Trial {
 export const listSnippets =
   (language: string) =>
   ({ keyword, limit, offset }: Query) =>
-    call<Page<SnippetRow>>("snippet/list", { body: { filename: keyword, language, limit, offset } });
-export const fetchSnippet = (id: number) => call<Snippet>("snippet/code", { body: { id } });
-export const saveSnippet = async (snippet: Snippet) =>
-  (await call<{ id: number }>("snippet/edit", { body: snippet })).id;
+    read<Page<SnippetRow>>("snippet/list", { body: { filename: keyword, language, limit, offset } });
+export const fetchSnippet = (id: number) => read<Snippet>("snippet/code", { body: { id } });
+// One without an id is a new one.
+export const saveSnippet = (snippet: SnippetCode & { version: string }) =>
+  call<{ id: number } & Versioned>("snippet/edit", { body: snippet });
 export const deleteSnippet = (id: number) => call("snippet/delete", { body: { ids: [id] } });
 export const fetchUses = async (id: number) =>
   (await read<{ list: { id: number; name: string }[] | null }>("snippet/related_workflows", { body: { id } })).list ??

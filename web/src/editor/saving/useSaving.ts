@@ -1,12 +1,12 @@
 import { computed, ref, shallowRef } from "vue";
 import { isRefusal } from "../../api/call";
+import { isOutdated } from "../../api/versions";
 import {
   createWorkflow,
   fetchVersion,
   fetchWorkflow,
   listWorkflows,
   modifyWorkflow,
-  newestVersion,
   turnWorkflow,
 } from "../../api/workflows/workflows";
 import { session } from "../../session/session";
@@ -26,10 +26,9 @@ export interface Conflict extends Stored {
   differences: Difference[];
 }
 
-// The number comes first: a save between the two requests then counts as one that we haven't seen.
 export async function fetchStored(id: number, project?: string): Promise<Stored> {
-  const version = await newestVersion(id, project);
-  return { version, workflow: spread(await fetchWorkflow(id, project)) };
+  const { currentVersion: version, ...workflow } = await fetchWorkflow(id, project);
+  return { version, workflow: spread(workflow) };
 }
 
 // Keeps the document on the server, without writing over what somebody else has saved.
@@ -51,19 +50,23 @@ export function useSaving(editor: Editor, openedVersion: number) {
   async function findUnconfirmed(): Promise<number> {
     for (const name of new Set(unconfirmed.map((sent) => sent.name))) {
       const { list } = await listWorkflows({ keyword: name, limit: 10, offset: 0 });
-      for (const { id } of list ?? []) if (isOurs(spread(await fetchWorkflow(id)))) return id;
+      for (const { id } of list ?? []) {
+        const stored = await fetchStored(id);
+        if (!isOurs(stored.workflow)) continue;
+        version.value = stored.version;
+        return id;
+      }
     }
     return 0;
   }
 
+  // Null when the newer version is our own, or differs in nothing.
   async function findConflict(): Promise<Conflict | null> {
     const stored = await fetchStored(workflowId.value);
-    // Switching makes no version, and a save must not switch back.
     enabled.value = stored.workflow.enabled;
-    if (stored.version !== version.value && !isOurs(stored.workflow)) {
-      const differences = compare(await fetchOrigin(), stored.workflow);
-      if (differences.length > 0) return { ...stored, differences };
-    }
+    const origin = await fetchOrigin();
+    if (!isOurs(stored.workflow) && !isSame(origin, stored.workflow))
+      return { ...stored, differences: compare(origin, stored.workflow) };
     version.value = stored.version;
     return null;
   }
@@ -85,26 +88,33 @@ export function useSaving(editor: Editor, openedVersion: number) {
     return true;
   }
 
-  async function store(sent: Workflow) {
+  // False when somebody else has saved a newer version: `conflict` says what has changed.
+  async function store(sent: Workflow): Promise<boolean> {
     const document = { ...sent, workflowId: workflowId.value, enabled: enabled.value, project };
     const isSlow = sent.apps.some(({ template }) => isCompiled(template));
     try {
-      if (workflowId.value) await modifyWorkflow(document, isSlow);
-      else ({ id: workflowId.value, enabled: enabled.value } = await createWorkflow(document));
+      if (workflowId.value)
+        ({ currentVersion: version.value, enabled: enabled.value } = await modifyWorkflow(
+          document,
+          version.value,
+          isSlow,
+        ));
+      else {
+        ({ id: workflowId.value, enabled: enabled.value } = await createWorkflow(document));
+        version.value = 1;
+      }
     } catch (error) {
+      if (isOutdated(error)) {
+        conflict.value = await findConflict();
+        return !conflict.value && store(sent);
+      }
       if (isRefusal(error, "unreachable")) unconfirmed.push(sent);
       else if (workflowId.value && (await hasArrived(sent).catch(() => false))) saved.value = sent;
       throw error;
     }
+    unconfirmed.length = 0;
     saved.value = sent;
-    try {
-      // A save adds one version at most.
-      version.value = Math.min(version.value + 1, await newestVersion(workflowId.value));
-      unconfirmed.length = 0;
-    } catch {
-      // It is saved; the next save finds out under which number.
-      unconfirmed.push(sent);
-    }
+    return true;
   }
 
   // True when the workflow has faults: then `held` asks about them.
@@ -114,17 +124,22 @@ export function useSaving(editor: Editor, openedVersion: number) {
     return held.value !== undefined;
   }
 
+  // Only for a faulty workflow it matters whether others have switched it on meanwhile.
+  async function isLive(): Promise<boolean> {
+    if (workflowId.value && editor.problems.value.size > 0)
+      enabled.value = (await fetchWorkflow(workflowId.value)).enabled;
+    return enabled.value;
+  }
+
   // False when there is a question first: `conflict` or `held` says which.
   async function save({ despiteFaults = false } = {}): Promise<boolean> {
     if (busy.value) return false;
     busy.value = true;
     try {
+      conflict.value = null;
       workflowId.value ||= await findUnconfirmed();
-      conflict.value = workflowId.value ? await findConflict() : null;
-      if (conflict.value) return false;
-      if (enabled.value && !despiteFaults && (await hold("save"))) return false;
-      await store(workflow.value);
-      return true;
+      if (!despiteFaults && (await isLive()) && (await hold("save"))) return false;
+      return await store(workflow.value);
     } finally {
       busy.value = false;
     }

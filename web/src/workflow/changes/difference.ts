@@ -86,12 +86,19 @@ function changesOfWorkflow(before: Workflow, after: Workflow): Change[] {
     changes.push(valueChange(t("workflows.engine"), engineOf(before), engineOf(after)));
   else if (after.engine !== "standard" && before.storeInDb !== after.storeInDb)
     changes.push({ title: t("workflows.store_runs") });
+  for (const [key, title] of [
+    ["inputSchema", "workflows.input_schema"],
+    ["outputSchema", "workflows.output_schema"],
+  ] as const)
+    if (differ(before[key], after[key])) changes.push(valueChange(t(title), before[key] ?? "", after[key] ?? ""));
+  if (before.agentEnabled !== after.agentEnabled) changes.push({ title: t("difference.for_agents") });
   return changes;
 }
 
 const titlesOf = (changes: Change[]) => changes.map(({ title }) => title).join(", ");
 
-const wordsOfNotes = ({ stickyNotes = [] }: Workflow) => stickyNotes.map(({ id, content }) => [id, content]);
+const looksOfNotes = ({ stickyNotes = [] }: Workflow) =>
+  stickyNotes.map(({ id, content, color, fontSize = 0 }) => [id, content, color, fontSize]);
 
 function hasMoved(before: Workflow, after: Workflow): boolean {
   const old = boxesOf(before);
@@ -128,9 +135,33 @@ export function compare(before: Workflow, after: Workflow): Difference[] {
   }
   for (const { instId, name } of before.apps)
     if (!now.has(instId)) found.push({ node: instId, kind: "removed", text: t("difference.removed", { name }) });
-  if (differ(wordsOfNotes(before), wordsOfNotes(after))) tell(t("difference.notes"));
+  if (differ(looksOfNotes(before), looksOfNotes(after))) tell(t("difference.notes"));
   if (hasMoved(before, after)) tell(t("difference.moved"));
   return found;
 }
 
-export const isSame = (one: Workflow, other: Workflow): boolean => compare(one, other).length === 0;
+// What the server works out anew with each save, or keeps beside the document.
+const kept = ["uid", "workflowId", "enabled", "status", "user", "project", "mode", "apps", "stickyNotes"];
+const workedOut = ["runtime", "isInLoop", "exprNodeList", "parameters"];
+
+// A missing member means the same as an empty one, but among the settings of a node.
+function filledIn(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(filledIn);
+  if (!value || typeof value !== "object") return value;
+  const members = Object.entries(value).map(([key, member]) => [key, filledIn(member)] as const);
+  return Object.fromEntries(
+    members.filter(([, member]) => member && textOf(member) !== "{}" && textOf(member) !== "[]"),
+  );
+}
+
+const without = (whole: object, keys: string[]) =>
+  Object.fromEntries(Object.entries(whole).filter(([key]) => !keys.includes(key)));
+
+// All that a save of the document stores.
+const contentOf = (workflow: Workflow) =>
+  textOf([
+    filledIn([without(workflow, kept), workflow.stickyNotes ?? []]),
+    workflow.apps.map((node) => [filledIn(without(node, workedOut)), node.parameters]),
+  ]);
+
+export const isSame = (one: Workflow, other: Workflow): boolean => contentOf(one) === contentOf(other);

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "base/reason.h"
+
+namespace base {
+
+// Somebody else has saved meanwhile what a request was to replace. Callers read it again, and then decide.
+inline constexpr std::string_view kChanged = "requestError.changed";
+
+[[noreturn]] inline void ThrowChanged() {
+    throw Failure(kChanged, "somebody else has saved it since you opened it: read it again",
+                  OnPages("form.replace_text"));
+}
+
+}  // namespace base
