@@ -3,6 +3,7 @@ import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
 import { mysqlSettings, startDatabase } from "../support/databases.mjs";
+import { tryNode, until } from "../api/trials.mjs";
 import { callTools, messagesOf, say, startChats } from "./chats.mjs";
 
 let models, owner, stop, mariadb;
@@ -80,6 +81,81 @@ test("one result fits into the window of its agent, also one that is no text", a
   models.window = models.answer = undefined;
 });
 
+const isSummary = ({ messages: [{ text }] }) => /summari[sz]ation assistant|memory compression/.test(text);
+// Has the model read so many bytes, one piece in each turn.
+function readPieces(count, bytes) {
+  models.answer = (question) => {
+    if (isSummary(question)) return { text: "They have read." };
+    const { role, text } = question.messages.at(-1);
+    const read = role === "tool" ? question.messages.filter((each) => each.role === "tool").length : 0;
+    const piece = role === "tool" ? (Number(/^\d+/.exec(text)) || read) + 1 : 1;
+    if (piece > count || !question.messages.findLast((each) => each.text?.startsWith("Read"))) return { text: "Done." };
+    return { calls: [{ name: "bash", args: { command: `echo ${piece}; head -c ${bytes} /dev/zero | tr '\\0' x` } }] };
+  };
+}
+
+test("an agent with a small window reads texts whole, and seldom sums up", async () => {
+  models.window = 32_000;
+  const card = { name: "Local", compactionEnabled: true, compactionMaxTokens: 32_000, skills: ["workflow"] };
+  const { uid: agentUid } = await owner.post("/v1/agent/create", { ...card, builtinTools: ["bash"] });
+  readPieces(6, 12_000);
+  const asked = models.questions.length;
+  const { text, error, session } = await say(owner, "Read", { agentUid });
+  assert.deepEqual([text, error], ["Done.", ""]);
+  const questions = models.questions.slice(asked);
+  const results = questions.flatMap(({ messages }) => messages.filter(({ role }) => role === "tool"));
+  assert.ok(results.every(({ text }) => text.length > 12_000));
+  const summaries = questions.filter(isSummary).length;
+  assert.ok(summaries > 0 && summaries <= 3, `${summaries} summaries`);
+
+  // What a run has summed up, the next one reads.
+  models.answer = () => ({ text: "Yes." });
+  await say(owner, "All?", { sessionId: session });
+  assert.equal(models.questions.slice(asked).filter(isSummary).length, summaries);
+  assert.match(models.questions.at(-1).messages[1].text, /They have read/);
+  models.window = models.answer = undefined;
+});
+
+test("a text that no model can read is named, and doesn't stand in the way of the next", async () => {
+  models.window = 128_000;
+  models.answer = () => ({ text: "Yes." });
+  const { events, session } = await say(owner, "a".repeat(500_000));
+  assert.equal(events.find(({ type }) => type === "error").text.key, "agent.window_full");
+  const asked = models.questions.length;
+  const { error } = await say(owner, "Then read this.", { sessionId: session });
+  assert.equal(error, "");
+  assert.equal(models.questions.length, asked + 1);
+  assert.match(models.questions.at(-1).messages[1].text, /left out/);
+  models.window = undefined;
+});
+
+test("the agent of a workflow stays within its model's window, whatever it remembers", async () => {
+  models.window = 128_000;
+  const work = async (input, more) => {
+    const asked = models.questions.length;
+    const { output, error } = await tryNode(owner, "quenrift-agent", { input, builtin_tools: ["bash"], ...more });
+    assert.deepEqual([output.content, error], ["Done.", ""]);
+    const questions = models.questions.slice(asked);
+    const runs = async () => (await owner.get(`/v1/agent_trace/execution/${output.runId}`)).list;
+    await until(async () => (await runs())[0]?.status === "done");
+    const [{ llmCalls }] = await runs();
+    assert.equal(llmCalls, questions.length, "the trace has every call");
+    assert.equal(output.token, 17 * questions.length, "and so has the bill");
+    return questions.filter(isSummary).length;
+  };
+  readPieces(9, 60_000);
+  assert.ok((await work("Read")) > 0);
+
+  const memory = { enable_conversion_history: true };
+  readPieces(2, 139_000);
+  await work("Read", memory);
+  readPieces(0);
+  assert.equal(await work("Small", memory), 0);
+  const summed = { ...memory, enable_memory_compression: true };
+  assert.deepEqual([await work("More", summed), await work("Still more", summed)], [1, 0]);
+  models.window = models.answer = undefined;
+});
+
 test("a change takes away nothing that was said in another window", async () => {
   models.answer = ({ messages }) => ({ text: `You said: ${messages.at(-1).text}` });
   const { session } = await say(owner, "one");
@@ -143,4 +219,9 @@ test("the chat's own words come with the key of their text", async () => {
   assert.deepEqual([text.key, text.values.messages], ["agent.compacted", "2"]);
   const { metadata } = (await messagesOf(owner, session)).at(-1);
   assert.deepEqual(JSON.parse(metadata).text, text);
+  // What the summary has cost is on record.
+  const traces = async () => (await owner.get(`/v1/agent_trace/session/${session}`)).list;
+  await until(async () =>
+    (await traces()).some(({ prompt, status, llmCalls }) => `${prompt} ${status} ${llmCalls}` === "/compact done 1"),
+  );
 });

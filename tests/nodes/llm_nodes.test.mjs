@@ -118,9 +118,31 @@ test("a node remembers what one person has said to it, and sums it up when it gr
   for (let at = 0; at < 7; ++at) await talk(owner, workflowId, long, { enable_memory_compression: true });
   const sent = messagesOf(models.questions.at(-1));
   const summary = sent.findIndex(([, text]) => text.startsWith("<conversation_summary>\nThey counted."));
-  assert.ok(summary > 0);
+  assert.equal(summary, 0, "what it stands for was said first");
   assert.equal(sent[summary + 1][0], "assistant");
   assert.ok(!sent.some(([, text]) => text === "one"));
+});
+
+test("a long memory never keeps a node from asking", async () => {
+  const cred = await add("llm-apikey", { product: "glm", api_key: models.keys.glm });
+  models.answer = ({ messages }) => ({ text: `Heard ${messages.length}.` });
+  const ask = (input, more) => tryNode(owner, "llm", { cred, enable_conversion_history: true, input, ...more });
+  // The second model reads less than the server can know.
+  for (const window of [128_000, 40_000]) {
+    models.window = window;
+    for (const enable_memory_compression of [false, true]) {
+      for (const letter of "abc") {
+        const { error } = await ask(letter.repeat(window), { enable_memory_compression });
+        assert.equal(error, "", `${window} ${enable_memory_compression} ${letter}`);
+      }
+      assert.equal((await ask("And now?", { enable_memory_compression })).error, "");
+      assert.ok(models.questions.at(-1).messages.length > 2, "it remembers what fits");
+    }
+  }
+  const { reason } = await ask("z".repeat(150_000));
+  assert.equal(reason.code, "model_window");
+  assert.equal((await ask("And now?")).error, "");
+  models.window = undefined;
 });
 
 test("the nodes of single providers take their own credential, or the project's key", async () => {

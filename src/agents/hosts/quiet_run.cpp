@@ -8,10 +8,11 @@
 
 namespace agents {
 
-LLMCaller QuietCaller(const HostServices& services, const WebChatConfig& config, bool thinking,
+LLMCaller QuietCaller(const HostServices& services, const WebChatConfig& config, bool thinking, TraceHook* trace,
                       std::function<void(const std::string&)> on_draft) {
-    return [&services, &config, thinking, on_draft = std::move(on_draft)](
-               const Messages& messages, const std::vector<ai::ToolSchema>& tools, const std::stop_token& stop) {
+    const LLMCaller caller = [&services, &config, thinking, on_draft = std::move(on_draft)](
+                                 const Messages& messages, const std::vector<ai::ToolSchema>& tools,
+                                 const std::stop_token& stop) {
         return CallLLMWithRetry(
             [&] {
                 std::string draft;
@@ -30,6 +31,12 @@ LLMCaller QuietCaller(const HostServices& services, const WebChatConfig& config,
             },
             {}, stop);
     };
+    if (!trace) return caller;
+    return [&config, trace, caller](const Messages& messages, const std::vector<ai::ToolSchema>& tools,
+                                    const std::stop_token& stop) {
+        return trace->Record(config.product, config.model, messages, tools,
+                             [&](base::Time&, std::string&) { return caller(messages, tools, stop); });
+    };
 }
 
 RunResult RunQuietly(const HostServices& services, const QuietRun& run) {
@@ -45,17 +52,11 @@ RunResult RunQuietly(const HostServices& services, const QuietRun& run) {
     messages.push_back({.role = "user", .content = run.prompt});
 
     ToolContext context = ContextFor(config, place, run.stop);
-    const LLMCaller quiet = QuietCaller(services, config, config.enableThinking);
-    const LLMCaller model = [&](const Messages& asked, const std::vector<ai::ToolSchema>& tools,
-                                const std::stop_token& stop) {
-        if (!run.trace) return quiet(asked, tools, stop);
-        return run.trace->Record(config.product, config.model, asked, tools,
-                                 [&](base::Time&, std::string&) { return quiet(asked, tools, stop); });
-    };
     std::vector<Hook*> hooks = run.hooks;
     if (run.trace) hooks.push_back(run.trace);
     return RunAgent(services, config,
-                    {profile, services.tools, context, model, QuietCaller(services, config, false), hooks},
+                    {profile, services.tools, context, QuietCaller(services, config, config.enableThinking, run.trace),
+                     QuietCaller(services, config, false, run.trace), hooks},
                     std::move(messages), run.stop);
 }
 

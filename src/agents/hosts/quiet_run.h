@@ -24,8 +24,9 @@ struct QuietRun {
 // Never throws because of the model or a tool. Throws Error when the run can't begin.
 RunResult RunQuietly(const HostServices& services, const QuietRun& run);
 
-// Asks the run's model. `on_draft` gets the answer while it comes, each time whole as far as it has come.
-LLMCaller QuietCaller(const HostServices& services, const WebChatConfig& config, bool thinking,
+// Asks the run's model, and records that in `trace` unless it is null. `on_draft` gets the answer while it comes, each
+// time whole as far as it has come.
+LLMCaller QuietCaller(const HostServices& services, const WebChatConfig& config, bool thinking, TraceHook* trace,
                       std::function<void(const std::string&)> on_draft = {});
 
 }  // namespace agents

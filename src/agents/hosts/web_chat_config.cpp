@@ -6,23 +6,15 @@
 namespace agents {
 namespace {
 
-constexpr std::int64_t kUsualMax = 128'000;
-constexpr std::int64_t kUsualReserve = 25'600;
-constexpr std::int64_t kUsualKept = 20'000;
-constexpr std::int64_t kLeastMax = 1000;
+// A card that names fewer tokens leaves the window to us.
+constexpr std::int64_t kMinWindow = 1000;
 
 CompactionSettings CompactionOf(const AgentCard& card) {
-    CompactionSettings settings{.enabled = card.compactionEnabled,
-                                .maxContextTokens = kUsualMax,
-                                .reserveTokens = kUsualReserve,
-                                .keepRecentTokens = kUsualKept};
+    CompactionSettings settings{.enabled = card.compactionEnabled};
     if (card.compactionKeepRecentTokens > 0) settings.keepRecentTokens = card.compactionKeepRecentTokens;
-    if (card.compactionMaxTokens < kLeastMax) return settings;
-    settings.maxContextTokens = card.compactionMaxTokens;
-    const std::int64_t reserve = card.compactionReserveTokens;
-    if (reserve > 0 && reserve < settings.maxContextTokens) settings.reserveTokens = reserve;
-    // The usual reserve would leave a small window no room at all.
-    else if (settings.maxContextTokens <= kUsualReserve) settings.reserveTokens = settings.maxContextTokens / 5;
+    if (card.compactionMaxTokens < kMinWindow) return settings;
+    settings.window.size = card.compactionMaxTokens;
+    if (card.compactionReserveTokens < settings.window.size) settings.window.reserve = card.compactionReserveTokens;
     return settings;
 }
 

@@ -37,16 +37,6 @@ std::int64_t Seconds(base::Time time) {
     return std::chrono::floor<std::chrono::seconds>(time.time_since_epoch()).count();
 }
 
-// Of a long text both ends.
-std::string Shortened(std::string text, std::size_t max) {
-    if (text.size() <= max) return text;
-    const std::string_view all = text;
-    const std::string_view head = base::FirstBytes(all, max / 2);
-    std::string_view tail = all.substr(all.size() - max / 2);
-    while (!tail.empty() && (static_cast<unsigned char>(tail.front()) & 0xC0) == 0x80) tail.remove_prefix(1);
-    return fmt::format("{}\n\n[... {} bytes left out ...]\n\n{}", head, all.size() - head.size() - tail.size(), tail);
-}
-
 // One run of an agent.
 class Loop {
 public:
@@ -71,7 +61,8 @@ private:
 
     void Turns() {
         const std::vector<ai::ToolSchema> schemas = profile_.ToolSchemas(agent_.tools);
-        tool_tokens_ = TokensOf(schemas);
+        room_ = profile_.compaction.window.Room(schemas);
+        fixed_ = TokensOf(messages_.front()) + TokensOf(messages_.back());
         const int max_turns = profile_.maxTurns > 0 ? profile_.maxTurns : kMaxTurns;
         for (int turn = 1; turn <= max_turns; ++turn) {
             result_.turns = turn;
@@ -79,19 +70,15 @@ private:
             if (stop_.stop_requested() ||
                 std::ranges::any_of(agent_.hooks, [&](Hook* hook) { return hook->ShouldStop(turn); }))
                 return End(stop_reason::kStopped);
-            // A stored conversation may already be too long.
-            CompactIfNeeded(turn);
             ai::Completion completion;
             try {
-                completion = agent_.model(messages_, schemas, stop_);
+                completion = Ask(schemas);
             } catch (const base::Error& error) {
                 const auto* const failure = dynamic_cast<const ai::ModelError*>(&error);
-                if (failure) Count(failure->usage);
                 if (stop_.stop_requested()) return End(stop_reason::kStopped);
                 if (failure && failure->GetKind() == ai::ModelError::Kind::Silent && HasSaidAll()) return;
                 return Fail(std::current_exception());
             }
-            Count(completion.usage);
             GiveIds(completion);
             messages_.push_back(completion.AsMessage());
             if (completion.toolCalls.empty()) {
@@ -250,21 +237,15 @@ private:
             sizes.push_back(result.observation.size());
         }
         const std::size_t max = FairShare(std::move(sizes), MaxObservations());
-        for (ToolResult& result : results) result.observation = Shortened(std::move(result.observation), max);
+        for (ToolResult& result : results) result.observation = BothEnds(std::move(result.observation), max);
         return results;
     }
 
-    // What a conversation may have. The rest of the window is for the tools' descriptions and the answer.
-    std::int64_t MaxTokens() const {
-        return profile_.compaction.maxContextTokens - profile_.compaction.reserveTokens - tool_tokens_;
-    }
-
     // A turn's results stay in the conversation whole until the next turn, so larger ones would end the session for
-    // good. Half the window leaves room for the question and the prompt.
+    // good. Half the room is for what else was said.
     std::size_t MaxObservations() const {
-        if (profile_.compaction.maxContextTokens <= 0) return kMaxObservations;
-        const auto half = static_cast<std::size_t>(std::max<std::int64_t>(MaxTokens(), 0)) * kBytesPerToken / 2;
-        return std::clamp(half, kMinObservations, kMaxObservations);
+        const std::int64_t tokens = std::max<std::int64_t>(std::min(room_ / 2, room_ - fixed_), 0);
+        return std::clamp(static_cast<std::size_t>(tokens) * ai::kBytesPerToken, kMinObservations, kMaxObservations);
     }
 
     // True when one of the calls has ended the run.
@@ -297,29 +278,73 @@ private:
         return true;
     }
 
-    void CompactIfNeeded(int turn) {
-        const CompactionSettings& settings = profile_.compaction;
+    // Counts also what was asked in vain.
+    ai::Completion Call(const LLMCaller& model, const Messages& messages, const std::vector<ai::ToolSchema>& schemas) {
+        try {
+            ai::Completion completion = model(messages, schemas, stop_);
+            Count(completion.usage);
+            return completion;
+        } catch (const ai::ModelError& error) {
+            Count(error.usage);
+            throw;
+        }
+    }
+
+    // The provider has the last word on what fits: the card may name a larger window than the model has, and some texts
+    // have more tokens than the estimate.
+    ai::Completion Ask(const std::vector<ai::ToolSchema>& schemas) {
+        MakeRoom();
+        for (;;) {
+            const std::int64_t sent = TokensOf(messages_);
+            try {
+                return Call(agent_.model, messages_, schemas);
+            } catch (const ai::ModelError& error) {
+                if (!error.IsTooLong()) throw;
+                room_ = sent / 2;
+                MakeRoom();
+                if (TokensOf(messages_) >= sent) throw;
+            }
+        }
+    }
+
+    // Keeps the conversation within `room_`. A stored one may already be too long.
+    void MakeRoom() {
+        if (TokensOf(messages_) <= room_) return;
+        const auto size = std::ssize(messages_);
+        // During a run, what stays leaves as much room again, or each turn would take something away.
+        if (!profile_.compaction.enabled) ai::LeaveOutEarlier(messages_, result_.turns == 1 ? room_ : room_ / 2);
+        gone_ += size - std::ssize(messages_);
+        const std::int64_t max = SumUp() ? room_ : room_ / 2;
+        const auto rest = std::ssize(messages_);
+        ai::LeaveOutOldest(messages_, max);
+        gone_ += rest - std::ssize(messages_);
+    }
+
+    // False when the model has failed to.
+    bool SumUp() {
         const std::int64_t tokens = TokensOf(messages_);
-        if (!settings.enabled || messages_.size() <= 3 || tokens <= MaxTokens() || tokens < try_again_at_) return;
+        if (messages_.size() <= 3 || tokens <= room_) return true;
         const base::Time began = base::Now();
         std::optional<CompactResult> compacted;
         try {
-            compacted = Compact(messages_, settings, agent_.summaries, stop_);
+            const LLMCaller counted = [this](const Messages& messages, const auto& schemas, const std::stop_token&) {
+                return Call(agent_.summaries, messages, schemas);
+            };
+            compacted = Compact(messages_, room_, profile_.compaction.keepRecentTokens, counted, stop_);
         } catch (const base::Error& error) {
             base::log::Warning("[kernel/compact] compaction failed, continuing without: {}", error.what());
+            return false;
         }
-        if (!compacted) {
-            // Another attempt is worth a call once there is noticeably more.
-            try_again_at_ = tokens + tokens / 10;
-            return;
-        }
+        if (!compacted) return true;
         const std::size_t before = messages_.size();
         messages_ = WithSummary(*compacted);
-        result_.compactions.push_back({turn, compacted->summarized, before, messages_.size(), compacted->tokensBefore,
-                                       TokensOf(messages_), compacted->summary, began, base::Now()});
-        base::log::Info("[kernel/compact] compacted turn={} tokens {}→{} messages {}→{} took={}ms", turn,
-                        compacted->tokensBefore, TokensOf(messages_), before, messages_.size(),
-                        (base::Now() - began).count());
+        result_.compactions.push_back({result_.turns, compacted->summarized + static_cast<std::size_t>(gone_), before,
+                                       messages_.size(), tokens, TokensOf(messages_), compacted->summary, began,
+                                       base::Now()});
+        gone_ += static_cast<std::ptrdiff_t>(before) - std::ssize(messages_);
+        base::log::Info("[kernel/compact] compacted turn={} tokens {}→{} messages {}→{} took={}ms", result_.turns,
+                        tokens, TokensOf(messages_), before, messages_.size(), (base::Now() - began).count());
+        return true;
     }
 
     const Agent& agent_;
@@ -329,8 +354,9 @@ private:
     RunResult result_;
     std::set<std::string> ids_;  // of this run's calls
     int truncated_ = 0;          // answers in a row
-    std::int64_t try_again_at_ = 0;
-    std::int64_t tool_tokens_ = 0;  // of the tools' descriptions, which go with every request
+    std::int64_t room_ = 0;      // what the conversation may take
+    std::int64_t fixed_ = 0;     // what the prompt and the question take of that
+    std::ptrdiff_t gone_ = 0;    // how many messages the conversation has lost
 };
 
 }  // namespace

@@ -33,7 +33,7 @@ struct ToolCallRecord {
 
 struct CompactionEvent {
     int turn = 0;
-    std::size_t summarized = 0;  // CompactResult
+    std::size_t summarized = 0;  // so many messages behind the first of the whole conversation, also of this run
     std::size_t messagesBefore = 0;
     std::size_t messagesAfter = 0;
     std::int64_t tokensBefore = 0;
@@ -62,7 +62,7 @@ struct RunResult {
     int turns = 0;
     // The whole conversation. It may end with calls that nobody has answered.
     Messages messages;
-    // Of the loop's own calls, not of summaries.
+    // Of all calls, also those that made summaries.
     std::int64_t promptTokens = 0;
     std::int64_t completionTokens = 0;
     std::int64_t cachedTokens = 0;

@@ -141,7 +141,7 @@ TEST_F(AgentTest, EndsInEachOfItsWays) {
 
 TEST_F(AgentTest, ALongRunStaysWithinTheWindow) {
     profile_.maxTurns = 60;
-    profile_.compaction = {.enabled = true, .maxContextTokens = 2000, .reserveTokens = 500, .keepRecentTokens = 300};
+    profile_.compaction = {.enabled = true, .window = {.size = 2000, .reserve = 500}, .keepRecentTokens = 300};
     std::vector<ai::Completion> replies;
     const std::string text(900, 'x');
     int summaries = 0;
@@ -170,7 +170,7 @@ TEST_F(AgentTest, ALongRunStaysWithinTheWindow) {
 }
 
 TEST_F(AgentTest, ResultsTakeAShareOfTheWindow) {
-    profile_.compaction = {.maxContextTokens = 5000, .reserveTokens = 500, .keepRecentTokens = 300};
+    profile_.compaction = {.window = {.size = 5000, .reserve = 500}, .keepRecentTokens = 300};
     const std::string text(100'000, 'x');
     const std::string binary(6000, '\xFF');  // each byte becomes a mark of three
     for (const std::string& result : {text, binary}) {
@@ -196,16 +196,24 @@ TEST(Compaction, KeepsTheFirstMessageAndTheLatestQuestions) {
     };
     const Messages messages = {
         {"system", "s"}, {"user", "one"}, {"assistant", "1"}, {"user", "two"}, {"assistant", "2"}};
-    const CompactionSettings settings{.maxContextTokens = 1000, .keepRecentTokens = 1};
-    const auto first = Compact(messages, settings, model, {});
+    constexpr std::int64_t kRoom = 1000;
+    const auto first = Compact(messages, kRoom, 1, model, {});
     ASSERT_TRUE(first);
     const Messages shorter = WithSummary(*first);
     EXPECT_EQ(shorter.size(), 5u);
     EXPECT_EQ(shorter[3].content, "two");
     EXPECT_NE(shorter[1].content.find("<compaction_summary>\nsum\n</compaction_summary>"), std::string::npos);
     // Only an earlier summary could go: that frees nothing.
-    EXPECT_FALSE(Compact(shorter, settings, model, {}));
-    EXPECT_EQ(ForceCompact(shorter, settings, model, {})->summary, "newer");
+    EXPECT_FALSE(Compact(shorter, kRoom, 1, model, {}));
+    EXPECT_EQ(ForceCompact(shorter, kRoom, model, {})->summary, "newer");
+    // The steps behind a summary go on from it, also without their question.
+    const std::string result(2000, 'x');
+    const Messages steps = {shorter[0],         shorter[1],       {"assistant", "a"}, {"tool", result},
+                            {"assistant", "b"}, {"tool", result}, {"assistant", "c"}, {"user", "three"}};
+    const auto later = Compact(steps, kRoom, 300, model, {});
+    ASSERT_TRUE(later);
+    EXPECT_EQ(later->summary, "newer");
+    EXPECT_EQ(later->kept.at(1).content, "c");
     // A message that no model can read goes, too, and what is to be summed up fits into the window.
     const std::string huge(100'000, 'x');
     const LLMCaller reader = [&](const Messages& asked, const auto&, const std::stop_token&) {
@@ -213,10 +221,10 @@ TEST(Compaction, KeepsTheFirstMessageAndTheLatestQuestions) {
         return Says("sum");
     };
     const auto freed =
-        Compact({{"system", "s"}, {"user", huge}, {"assistant", huge}, {"user", "two"}}, settings, reader, {});
+        Compact({{"system", "s"}, {"user", huge}, {"assistant", huge}, {"user", "two"}}, kRoom, 1, reader, {});
     ASSERT_TRUE(freed);
     EXPECT_EQ(freed->kept.size(), 2u);
-    EXPECT_FALSE(ForceCompact({{"system", "s"}, {"user", "one"}}, settings, model, {}));
+    EXPECT_FALSE(ForceCompact({{"system", "s"}, {"user", "one"}}, kRoom, model, {}));
 }
 
 TEST(SystemPrompt, SaysWhatTheRunCanDo) {

@@ -6,6 +6,7 @@
 #include <span>
 
 #include "agents/loop/fair_share.h"
+#include "agents/loop/tool.h"
 #include "base/error.h"
 #include "base/text/utf8.h"
 #include "base/text/values.h"
@@ -53,7 +54,7 @@ constexpr std::string_view kUpdate =
 
 std::string_view SummaryIn(const ai::Message& message) {
     const std::string_view text = message.content;
-    const std::size_t begin = message.role == "user" ? text.find(kOpening) : text.npos;
+    const std::size_t begin = message.isSummary ? text.find(kOpening) : text.npos;
     if (begin == text.npos) return {};
     const std::size_t end = text.find(kClosing, begin);
     return end == text.npos ? std::string_view() : text.substr(begin + kOpening.size(), end - begin - kOpening.size());
@@ -66,11 +67,7 @@ std::string_view PreviousSummary(Part head) {
 }
 
 // To summarise nothing but an earlier summary would cost a call and free nothing.
-bool HasNews(Part head) {
-    return std::ranges::any_of(head, [](const ai::Message& message) {
-        return SummaryIn(message).empty() && message.content != kAcknowledgement;
-    });
-}
+bool HasNews(Part head) { return !std::ranges::all_of(head, &ai::Message::isSummary); }
 
 std::string Serialized(Part head, std::size_t max_bytes) {
     std::vector<std::string> entries;
@@ -96,15 +93,10 @@ std::string Serialized(Part head, std::size_t max_bytes) {
     return text;
 }
 
-// What a conversation may have. The rest of the window is for the answer.
-std::int64_t MaxTokens(const CompactionSettings& settings) {
-    return std::max<std::int64_t>(settings.maxContextTokens - settings.reserveTokens, 0);
-}
-
-CompactResult Summarize(Part head, Messages kept, std::int64_t tokens_before, const CompactionSettings& settings,
-                        const LLMCaller& model, const std::stop_token& stop) {
+CompactResult Summarize(Part head, Messages kept, std::int64_t tokens_before, std::int64_t room, const LLMCaller& model,
+                        const std::stop_token& stop) {
     // Two bytes a token: a summary must also come of a conversation that has outgrown the window by far.
-    const auto max_bytes = static_cast<std::size_t>(MaxTokens(settings)) * 2;
+    const auto max_bytes = static_cast<std::size_t>(room) * 2;
     std::string question = fmt::format("<conversation>\n{}\n</conversation>\n\n", Serialized(head, max_bytes));
     const std::string_view previous = PreviousSummary(head);
     if (!previous.empty()) question += fmt::format("<previous-summary>\n{}\n</previous-summary>\n\n", previous);
@@ -128,17 +120,6 @@ std::size_t CutFor(const Messages& messages, std::int64_t keep, std::int64_t max
     return 1;
 }
 
-// Arguments and reasoning go back to the model, too.
-std::size_t BytesOf(const json::Value& value) {
-    std::size_t bytes = 1;
-    if (value.is_string()) bytes = value.get_string().size();
-    if (value.is_array())
-        for (const json::Value& each : value.get_array()) bytes += BytesOf(each);
-    if (value.is_object())
-        for (const auto& [key, each] : value.get_object()) bytes += key.size() + BytesOf(each);
-    return bytes;
-}
-
 // The nearest message of this role at or before `at`, else 1.
 std::size_t Back(const Messages& messages, std::size_t at, std::string_view role) {
     while (at > 1 && messages[at].role != role) --at;
@@ -147,34 +128,13 @@ std::size_t Back(const Messages& messages, std::size_t at, std::string_view role
 
 }  // namespace
 
-std::int64_t TokensOf(const ai::Message& message) {
-    std::size_t bytes = message.content.size();
-    for (const ai::FunctionCall& call : message.toolCalls)
-        for (const auto& [key, value] : call.args) bytes += key.size() + BytesOf(value);
-    if (message.reasoning) bytes += BytesOf(message.reasoning->parts);
-    return static_cast<std::int64_t>(bytes / kBytesPerToken + message.images.size() * kPictureTokens) + 4;
-}
-
-std::int64_t TokensOf(const Messages& messages) {
-    std::int64_t sum = 0;
-    for (const ai::Message& message : messages) sum += TokensOf(message);
-    return sum;
-}
-
-std::int64_t TokensOf(const std::vector<ai::ToolSchema>& tools) {
-    std::size_t bytes = 0;
-    for (const ai::ToolSchema& tool : tools)
-        bytes += tool.name.size() + tool.description.size() + BytesOf(tool.parameters);
-    return static_cast<std::int64_t>(bytes / kBytesPerToken);
-}
-
-std::optional<CompactResult> Compact(const Messages& messages, const CompactionSettings& settings,
+std::optional<CompactResult> Compact(const Messages& messages, std::int64_t room, std::int64_t keep_recent,
                                      const LLMCaller& model, const std::stop_token& stop) {
     if (messages.size() < 2) return std::nullopt;
     const Part all(messages);
     // What is kept must leave room, or each turn would compact again.
-    const std::int64_t most = MaxTokens(settings) / 2;
-    const std::size_t wanted = CutFor(messages, std::min(settings.keepRecentTokens, most), most);
+    const std::int64_t most = room / 2;
+    const std::size_t wanted = CutFor(messages, std::min(keep_recent, most), most);
     const std::size_t user = Back(messages, wanted, "user");
     const auto from = [&](std::size_t at) {
         return Messages(all.begin() + static_cast<std::ptrdiff_t>(at), all.end());
@@ -182,33 +142,38 @@ std::optional<CompactResult> Compact(const Messages& messages, const CompactionS
     Messages kept{messages.front()};
     if (HasNews(all.subspan(1, user - 1))) {
         std::ranges::move(from(user), std::back_inserter(kept));
-        return Summarize(all.subspan(1, user - 1), std::move(kept), TokensOf(messages), settings, model, stop);
+        return Summarize(all.subspan(1, user - 1), std::move(kept), TokensOf(messages), room, model, stop);
     }
     // All that could go belongs to the question at hand: it stays, and its older steps become the summary. A step is an
     // answer with the results of its calls.
     const std::size_t step = Back(messages, wanted, "assistant");
-    if (messages[user].role != "user" || !SummaryIn(messages[user]).empty() || step <= user + 1) return std::nullopt;
-    kept.push_back(messages[user]);
+    // An earlier summary may hold that question.
+    const bool has_question = messages[user].role == "user" && !messages[user].isSummary;
+    if (has_question ? step <= user + 1 : !HasNews(all.subspan(1, step - 1))) return std::nullopt;
+    if (has_question) kept.push_back(messages[user]);
     std::ranges::move(from(step), std::back_inserter(kept));
-    return Summarize(all.subspan(1, step - 1), std::move(kept), TokensOf(messages), settings, model, stop);
+    return Summarize(all.subspan(1, step - 1), std::move(kept), TokensOf(messages), room, model, stop);
 }
 
-std::optional<CompactResult> ForceCompact(const Messages& messages, const CompactionSettings& settings,
-                                          const LLMCaller& model, const std::stop_token& stop) {
+std::optional<CompactResult> ForceCompact(const Messages& messages, std::int64_t room, const LLMCaller& model,
+                                          const std::stop_token& stop) {
     if (messages.size() < 3) return std::nullopt;
-    return Summarize(Part(messages).subspan(1), {messages.front()}, TokensOf(messages), settings, model, stop);
+    return Summarize(Part(messages).subspan(1), {messages.front()}, TokensOf(messages), room, model, stop);
 }
 
 ai::Message CompactionSummaryMessage(std::string_view summary) {
-    return {"user", fmt::format("{}\n{}\n{}\n\nThe above is a compressed summary of the prior conversation. Continue "
-                                "based on this context.",
-                                kOpening, base::Trim(summary), kClosing)};
+    return {
+        .role = "user",
+        .content = fmt::format("{}\n{}\n{}\n\nThe above is a compressed summary of the prior conversation. Continue "
+                               "based on this context.",
+                               kOpening, base::Trim(summary), kClosing),
+        .isSummary = true};
 }
 
 Messages WithSummary(const CompactResult& compacted) {
     Messages messages{compacted.kept.front(),
                       CompactionSummaryMessage(compacted.summary),
-                      {"assistant", std::string(kAcknowledgement)}};
+                      {.role = "assistant", .content = std::string(kAcknowledgement), .isSummary = true}};
     messages.insert(messages.end(), compacted.kept.begin() + 1, compacted.kept.end());
     // Reasoning is only worth its bytes beside the turns that it led to.
     for (ai::Message& message : messages)

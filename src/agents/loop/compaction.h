@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <functional>
 #include <optional>
@@ -8,8 +9,8 @@
 #include <string_view>
 #include <vector>
 
-#include "agents/loop/profile.h"
 #include "ai/models/completions.h"
+#include "ai/models/window.h"
 
 namespace agents {
 
@@ -21,13 +22,6 @@ using LLMCaller = std::function<ai::Completion(const Messages& messages, const s
 
 // Replaces the older part of a conversation by a summary of it, so that it stays within what a model can read.
 
-// An estimate that needs no tokenizer. Models scale a picture down, so that its bytes say nothing.
-inline constexpr std::size_t kBytesPerToken = 3;
-inline constexpr std::size_t kPictureTokens = 1500;
-std::int64_t TokensOf(const ai::Message& message);
-std::int64_t TokensOf(const Messages& messages);
-std::int64_t TokensOf(const std::vector<ai::ToolSchema>& tools);
-
 struct CompactResult {
     std::string summary;
     Messages kept;               // without the summary
@@ -35,13 +29,13 @@ struct CompactResult {
     std::int64_t tokensBefore = 0;
 };
 
-// Nothing when there is nothing worth a summary; else the conversation goes on with `WithSummary`. Both throw Error
-// when the model gives none.
-std::optional<CompactResult> Compact(const Messages& messages, const CompactionSettings& settings,
+// Nothing when there is nothing worth a summary; else the conversation goes on with `WithSummary`. `room` is what it
+// may take of the model's window. Both throw Error when the model gives no summary.
+std::optional<CompactResult> Compact(const Messages& messages, std::int64_t room, std::int64_t keep_recent,
                                      const LLMCaller& model, const std::stop_token& stop);
 // All but the first message.
-std::optional<CompactResult> ForceCompact(const Messages& messages, const CompactionSettings& settings,
-                                          const LLMCaller& model, const std::stop_token& stop);
+std::optional<CompactResult> ForceCompact(const Messages& messages, std::int64_t room, const LLMCaller& model,
+                                          const std::stop_token& stop);
 
 Messages WithSummary(const CompactResult& compacted);
 // Carries a summary in a conversation, where a later compaction finds it.

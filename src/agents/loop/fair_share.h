@@ -1,8 +1,14 @@
 #pragma once
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <cstddef>
+#include <string>
+#include <string_view>
 #include <vector>
+
+#include "base/text/utf8.h"
 
 namespace agents {
 
@@ -15,6 +21,16 @@ inline std::size_t FairShare(std::vector<std::size_t> sizes, std::size_t max) {
         max -= sizes[at];
     }
     return sizes.empty() ? max : sizes.back();
+}
+
+// A text of which only the middle may be missing, with about `max` bytes.
+inline std::string BothEnds(std::string text, std::size_t max) {
+    if (text.size() <= max) return text;
+    const std::string_view all = text;
+    const std::string_view head = base::FirstBytes(all, max / 2);
+    std::string_view tail = all.substr(all.size() - max / 2);
+    while (!tail.empty() && (static_cast<unsigned char>(tail.front()) & 0xC0) == 0x80) tail.remove_prefix(1);
+    return fmt::format("{}\n\n[... {} bytes left out ...]\n\n{}", head, all.size() - head.size() - tail.size(), tail);
 }
 
 }  // namespace agents

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "agents/loop/tools.h"
+#include "ai/models/window.h"
 
 namespace agents {
 
@@ -39,12 +40,13 @@ struct Protocol {
     std::string rules;
 };
 
-// When the older part of a conversation becomes a summary. In estimated tokens.
+// How a conversation is kept within what its model can read.
 struct CompactionSettings {
+    // Whether what earlier runs have left becomes a summary, or its oldest part is left out. What a run does itself is
+    // always summed up.
     bool enabled = false;
-    std::int64_t maxContextTokens = 0;
-    std::int64_t reserveTokens = 0;
-    std::int64_t keepRecentTokens = 0;
+    ai::Window window = {};
+    std::int64_t keepRecentTokens = 20'000;  // that no summary takes in, if there is room for them
 };
 
 // What one run of an agent is made of. It doesn't change while the run lasts.

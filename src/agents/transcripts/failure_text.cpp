@@ -10,11 +10,6 @@
 namespace agents {
 namespace {
 
-// Each provider has its own way to say that the conversation is longer than the model can read.
-constexpr std::string_view kWindowWords[] = {"context length",    "context_length",   "context window",
-                                             "maximum context",   "too long",         "too many tokens",
-                                             "input token count", "max_prompt_tokens"};
-
 // The provider's sentence, without the JSON around it.
 std::string WordsIn(const std::string& body) {
     try {
@@ -39,11 +34,8 @@ base::Reason ReasonOf(const ai::ModelError& error) {
     if (why.code == "model_address") return base::OnPages("mend.model_address");
     if (why.code == "model_down" || error.GetKind() != ai::ModelError::Kind::Refused)
         return base::OnPages("agent.model_down");
-    const std::string words = WordsIn(why.detail);
-    const std::string text = base::Lower(words);
-    if (std::ranges::any_of(kWindowWords, [&](std::string_view part) { return text.find(part) != text.npos; }))
-        return base::OnPages("agent.window_full");
-    return base::OnPages("agent.model_said").With("words", words);
+    if (error.IsTooLong()) return base::OnPages("agent.window_full");
+    return base::OnPages("agent.model_said").With("words", WordsIn(why.detail));
 }
 
 }  // namespace

@@ -14,6 +14,8 @@ constexpr std::string_view kNoOutput = "(no output)";
 constexpr std::string_view kNoPictures =
     "\n\n[The pictures of this message are left out, because the provider has refused them. If you need them, ask the "
     "user to send them again as PNG or JPEG.]";
+constexpr std::string_view kNoText = "[The user's text is left out here, because it was too long for the model.]";
+constexpr std::size_t kMinLongText = 10'000;
 constexpr std::string_view kNotExecuted = "Tool call was not executed: no result was recorded for it.";
 
 bool IsBlank(std::string_view text) { return base::Trim(text).empty(); }
@@ -71,12 +73,20 @@ private:
             if (!std::exchange(asked->images, {}).empty()) asked->content += kNoPictures;
     }
 
+    // A short one was refused for what stood around it.
+    void LeaveOutLongText() {
+        if (!messages_.empty() && messages_.back().role == "user" && messages_.back().content.size() > kMinLongText)
+            messages_.back().content = kNoText;
+    }
+
     void AddAssistant(const AgentMessage& row) {
         MessageMeta meta = MessageMeta::Read(row.metadata);
         // The server's own words, in the language of pages.
         if (!meta.text.empty()) return;
-        const json::Value* const failure = meta.failure.if_contains("key");
-        if (failure && *failure == json::Value("agent.model_said") && IsBlank(row.content)) LeaveOutRefusedPictures();
+        if (const json::Value* const failure = meta.failure.if_contains("key"); failure && IsBlank(row.content)) {
+            if (*failure == json::Value("agent.model_said")) LeaveOutRefusedPictures();
+            if (*failure == json::Value("agent.window_full")) LeaveOutLongText();
+        }
         ai::Message message{.role = "assistant", .content = row.content, .toolCalls = std::move(meta.toolCalls)};
         const bool is_in_next = at_ + 1 < rows_.size() && rows_[at_ + 1].role == "tool" && !rows_[at_ + 1].raw.empty();
         if (!message.toolCalls.empty()) {
@@ -133,7 +143,8 @@ std::vector<AgentMessage> LoadHistory(AgentMessages& messages, const std::string
     return rows;
 }
 
-void KeepSummary(AgentMessages& messages, const std::vector<AgentMessage>& rows, const CompactionEvent& compaction) {
+void KeepSummary(AgentMessages& messages, const std::string& session, const CompactionEvent& compaction) try {
+    const std::vector<AgentMessage> rows = LoadHistory(messages, session);
     // Messages don't know their rows, of which some give none and others several. But an answer with the results of its
     // calls gives the same whatever stands around it, and a summary ends between two of these.
     std::size_t replayed = 0;
@@ -151,11 +162,9 @@ void KeepSummary(AgentMessages& messages, const std::vector<AgentMessage>& rows,
     const AgentMessage& last = rows[covered - 1];
     MessageMeta meta = MessageMeta::Read(last.metadata);
     meta.summary = compaction.summary;
-    try {
-        messages.UpdateAgentMessageMetadata(last.uid, meta.Text());
-    } catch (const base::Error& error) {
-        base::log::Warning("[web_agent] a summary isn't kept: {} {}", error.what(), error.Cause());
-    }
+    messages.UpdateAgentMessageMetadata(last.uid, meta.Text());
+} catch (const base::Error& error) {
+    base::log::Warning("[web_agent] a summary isn't kept: {} {}", error.what(), error.Cause());
 }
 
 Messages ReplayHistory(const std::vector<AgentMessage>& rows) { return RepairToolPairs(Replay(rows).Run()); }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <string>
 #include <vector>
 
 #include "agents/loop/agent.h"
@@ -11,9 +12,9 @@ namespace agents {
 // tool that still counts as running was interrupted, and its row is closed.
 std::vector<AgentMessage> LoadHistory(AgentMessages& messages, const std::string& session);
 
-// Keeps what a run had to sum up of these rows before it could begin, so that the next one needn't do it again. It goes
-// with the row at which it ends, and people still see all rows.
-void KeepSummary(AgentMessages& messages, const std::vector<AgentMessage>& rows, const CompactionEvent& compaction);
+// Keeps what a run had to sum up, so that the next one needn't do it again. The run has ended and stored its rows. The
+// summary goes with the row at which it ends, and people still see all rows.
+void KeepSummary(AgentMessages& messages, const std::string& session, const CompactionEvent& compaction);
 
 // A session's rows as a model reads them. Each call of a tool is followed by its result, whatever ended the run that
 // made it: a provider refuses the whole conversation otherwise.

@@ -2,6 +2,10 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+#include <span>
+
+#include "ai/models/window.h"
 #include "base/log/log.h"
 #include "base/text/utf8.h"
 #include "base/text/values.h"
@@ -9,10 +13,8 @@
 namespace ai {
 namespace {
 
-constexpr std::size_t kMaxTokens = 64'000;
-constexpr std::size_t kKeptRows = 12;
+constexpr std::size_t kMaxKept = 12;
 constexpr std::size_t kMaxContentBytes = 600;
-constexpr std::chrono::seconds kTimeout{120};
 
 constexpr std::string_view kTask =
     "You are a conversation memory compression assistant. Your task is to compress conversation history into a "
@@ -30,11 +32,18 @@ constexpr std::string_view kForm =
     "## Key Information\n- [Important entities/configurations/constraints to remember]\n\n"
     "## Current State\n[Where the conversation is at]";
 
-// An estimate that needs no tokenizer.
-std::size_t TokensOf(const std::vector<LLMChatHistory>& rows) {
-    std::size_t tokens = 0;
-    for (const LLMChatHistory& row : rows) tokens += row.content.size() / 3 + 4;
+std::int64_t TokensIn(const std::vector<LLMChatHistory>& rows) {
+    std::int64_t tokens = 0;
+    for (const LLMChatHistory& row : rows) tokens += TokensOf(row.content);
     return tokens;
+}
+
+// How many of the newest rows stay. They leave as much room again, or each question would cost a summary.
+std::size_t KeptOf(const std::vector<LLMChatHistory>& rows, std::int64_t max) {
+    std::size_t kept = 0;
+    for (std::int64_t tokens = 0; kept < std::min(kMaxKept, rows.size()); ++kept)
+        if ((tokens += TokensOf(rows[rows.size() - 1 - kept].content)) > max / 2) break;
+    return kept;
 }
 
 std::string Shortened(const std::string& content) {
@@ -55,26 +64,24 @@ std::string Question(const std::string& summary, const std::string& text) {
         summary, text, kForm);
 }
 
-std::string Summarize(Completions& completions, Request request, const std::string& summary, const std::string& text) {
-    request.messages = {{"system", std::string(kTask)}, {"user", Question(summary, text)}};
-    request.deadline = std::chrono::steady_clock::now() + kTimeout;
-    const std::string answer(base::Trim(completions.Complete(request).text));
+std::string Summarize(const Summarizer& summarizer, const std::string& summary, const std::string& text) {
+    const std::string answer(
+        base::Trim(summarizer({{"system", std::string(kTask)}, {"user", Question(summary, text)}}).text));
     if (answer.empty()) base::ThrowInternal("empty summary from LLM");
     return answer;
 }
 
 }  // namespace
 
-bool CompressMemory(ChatHistory& history, Completions& completions, const Conversation& conversation,
-                    const std::vector<LLMChatHistory>& active, Request model) {
-    const std::size_t tokens = TokensOf(active);
-    if (tokens <= kMaxTokens) return false;
+bool CompressMemory(ChatHistory& history, const Summarizer& summarizer, const Conversation& conversation,
+                    const std::vector<LLMChatHistory>& active, std::int64_t max) {
+    const std::int64_t tokens = TokensIn(active);
+    if (tokens <= max) return false;
     const std::string name =
         fmt::format("[memory_compress] workflow={} appInst={}", conversation.workflowId, conversation.appInstId);
-    base::log::Info("{} tokens={} threshold={}, triggering compression", name, tokens, kMaxTokens);
-    if (active.size() <= kKeptRows) return false;
+    base::log::Info("{} tokens={} threshold={}, triggering compression", name, tokens, max);
 
-    const std::span head(active.data(), active.size() - kKeptRows);
+    const std::span head(active.data(), active.size() - KeptOf(active, max));
     std::string summary, text;
     bool has_new_rows = false;
     for (const LLMChatHistory& row : head) {
@@ -91,7 +98,7 @@ bool CompressMemory(ChatHistory& history, Completions& completions, const Conver
 
     std::string_view step = "generate summary";
     try {
-        summary = Summarize(completions, std::move(model), summary, text);
+        summary = Summarize(summarizer, summary, text);
         step = "add summary message";
         if (!history.AddLLMChatSummary(conversation, active.front().sessionId, summary, head.back().id)) return false;
     } catch (const base::Error& error) {

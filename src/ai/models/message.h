@@ -39,6 +39,7 @@ struct Message {
     std::string toolCallId;                                // of a "tool": the call that this answers
     std::string name;                                      // of a "tool"
     std::shared_ptr<const Reasoning> reasoning = nullptr;  // of an "assistant"; lives only as long as its conversation
+    bool isSummary = false;                                // stands for what was said before
 
     static constexpr json::Keys kJsonKeys = json::Keys::Snake;
     static constexpr std::string_view kJsonOptional[] = {"images", "toolCalls", "toolCallId", "name"};

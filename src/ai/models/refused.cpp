@@ -4,6 +4,8 @@
 
 #include <boost/algorithm/string/replace.hpp>
 
+#include <algorithm>
+
 #include "base/text/utf8.h"
 #include "base/text/values.h"
 #include "http/client/client.h"
@@ -13,6 +15,11 @@ namespace {
 
 constexpr std::size_t kMaxQuoted = 4096;
 constexpr std::string_view kMask = "***";
+
+// Each provider has its own way to say that the conversation is longer than the model can read.
+constexpr std::string_view kWindowWords[] = {"context length",    "context_length",   "context window",
+                                             "maximum context",   "too long",         "too many tokens",
+                                             "input token count", "max_prompt_tokens"};
 
 void Mask(std::string& text, const std::string& key) {
     for (auto at = text.find(key); !key.empty() && at != text.npos; at = text.find(key, at + kMask.size()))
@@ -39,6 +46,7 @@ base::Reason ReasonOf(int status, const std::string& body, const std::string& mo
     }
     if (status >= 500) return base::Because("model_down").Quoting(body);
     if (names("api key not valid")) return base::Because("model_key").At("cred");  // Google says so with status 400
+    if (std::ranges::any_of(kWindowWords, names)) return base::Because("model_window").Quoting(body);
     if (status < 400 && !base::Trim(text).starts_with('{')) return base::Because("model_address");
     return base::Because("model_refused").Quoting(body);
 }

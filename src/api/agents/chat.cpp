@@ -10,6 +10,7 @@
 #include "ai/bundle.h"
 #include "ai/models/completions.h"
 #include "ai/models/llm_settings.h"
+#include "ai/models/window.h"
 #include "api/agents/client_views.h"
 #include "api/agents/event_stream.h"
 #include "api/frame/routes.h"
@@ -98,6 +99,7 @@ void AgentChatApi::Register(Routes& routes) {
                         if (each.role == "user" || each.role == "assistant")
                             request.messages.push_back({each.role, each.content});
                     request.messages.push_back({"user", question.message});
+                    ai::LeaveOutOldest(request.messages, ai::Window().Room());
                     agents_.workers.Post([this, request = std::move(request), events = EventStream(reply)]() mutable {
                         request.onText = [&](std::string_view text) {
                             if (!events.Write("content", {{"content", text}}))

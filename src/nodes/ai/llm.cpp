@@ -1,12 +1,15 @@
 #include "accounts/accounts.h"
 #include "accounts/credentials/credentials.h"
 #include "agents/bundle.h"
+#include "ai/models/window.h"
 #include "nodes/ai/memory.h"
 #include "nodes/ai/model_app.h"
 #include "nodes/nodes.h"
 
 namespace nodes {
 namespace {
+
+constexpr std::chrono::seconds kSummaryTime{120};
 
 // Asks a language model, which may remember what was said here before.
 class Llm final : public ModelApp {
@@ -28,11 +31,18 @@ public:
                             .apiKey = credential_.apiKey,
                             .temperature = credential_.temperature,
                             .stop = StopToken()};
-        request.messages = memory_.Recall(request, {"user", input_});
+        const auto summarize = [&](const std::vector<ai::Message>& messages) {
+            ai::Request summary = request;
+            summary.messages = messages;
+            summary.deadline = std::chrono::steady_clock::now() + kSummaryTime;
+            return ai_.completions.Complete(summary);
+        };
+        request.messages = memory_.Recall(summarize, {"user", input_});
         request.messages.insert(request.messages.begin(), {"system", Settings().Text("system_message")});
+        ai::LeaveOutOldest(request.messages, ai::Window().Room());
         request.thinking = Settings().Flag("enable_thinking");
         Store("user", input_);
-        engine::Outcome outcome = Ask(request);
+        engine::Outcome outcome = AskWithRoom(request);
         if (outcome.kind != engine::Outcome::Kind::Done) return outcome;
         try {
             Store("assistant", std::string(outcome.output.at("content").as_string()));
@@ -43,6 +53,17 @@ public:
     }
 
 private:
+    // The provider has the last word on what its model can read.
+    engine::Outcome AskWithRoom(ai::Request& request) {
+        for (;;) {
+            engine::Outcome outcome = Ask(request);
+            const std::size_t sent = request.messages.size();
+            if (outcome.reason.code == "model_window")
+                ai::LeaveOutOldest(request.messages, TokensOf(request.messages) / 2);
+            if (request.messages.size() == sent) return outcome;
+        }
+    }
+
     void Store(const std::string& role, const std::string& content) const {
         memory_.Add({.role = role, .content = content});
     }

@@ -7,15 +7,13 @@
 #include "accounts/languages.h"
 #include "agents/hosts/bot_chat.h"
 #include "ai/bundle.h"
-#include "ai/history/memory_compression.h"
+#include "ai/models/window.h"
 #include "base/crypto/crypto.h"
 #include "config/catalogues.h"
 #include "runs/live/run.h"
 
 namespace nodes {
 namespace {
-
-constexpr std::int64_t kUsualMinutes = 60;
 
 // The local date as a number: 20260302.
 std::int64_t Today() {
@@ -53,12 +51,9 @@ Memory::Memory(const Services& services, const runs::Run& run, const std::string
     : services_(services),
       execution_uid_(run.Uid()),
       language_(services.languages.GetLanguage(run.Record().user)),
-      is_kept_(settings.Flag("enable_conversion_history")),
-      sums_up_(settings.Flag("enable_memory_compression")),
-      max_rows_(settings.Integer("chat_history_rounds")),
-      minutes_(settings.Integer("chat_history_time") == 0 ? kUsualMinutes : settings.Integer("chat_history_time")),
+      settings_(settings),
       conversation_{run.Record().project, run.Record().workflowId, node, std::move(user), std::move(place)},
-      may_ask_(is_kept_) {
+      may_ask_(settings_.isKept) {
     // What is said in tests only tests remember.
     const std::string_view mark = run.IsTest() ? " (test)" : "";
     conversation_.botType += mark;
@@ -72,24 +67,29 @@ Memory::Memory(const Services& services, const runs::Run& run, const std::string
     may_ask_ = key->isDirect && !run.IsTest();
 }
 
-std::vector<ai::LLMChatHistory> Memory::Read(const ai::Request& model) const {
+std::vector<ai::LLMChatHistory> Memory::Read(const ai::Summarizer& summarizer, std::int64_t max) const {
     ai::ChatHistory& history = services_.ai.chatHistory;
-    if (!is_kept_) return may_ask_ ? history.GetOpenQuestion(conversation_) : std::vector<ai::LLMChatHistory>();
-    if (!sums_up_) return history.GetLlmChatHistoryList(conversation_, max_rows_, std::chrono::minutes(minutes_));
+    if (!settings_.isKept) return may_ask_ ? history.GetOpenQuestion(conversation_) : std::vector<ai::LLMChatHistory>();
+    if (!settings_.sumsUp) return history.GetLlmChatHistoryList(conversation_, settings_.maxRows, settings_.age);
     auto active = history.GetActiveLLMChatHistory(conversation_);
-    if (ai::CompressMemory(history, services_.ai.completions, conversation_, active, model))
+    if (ai::CompressMemory(history, summarizer, conversation_, active, max))
         active = history.GetActiveLLMChatHistory(conversation_);
     return active;
 }
 
-std::vector<ai::Message> Memory::Recall(const ai::Request& model, ai::Message question) {
+std::vector<ai::Message> Memory::Recall(const ai::Summarizer& summarizer, ai::Message question) {
+    // The other half is for the prompt, the tools and what is said in this run.
+    const ai::Window window;
+    const std::int64_t max = std::min(window.size / 2, std::max<std::int64_t>(window.Room() - TokensOf(question), 0));
     Rows rows;
-    for (ai::LLMChatHistory& row : Read(model)) {
+    for (ai::LLMChatHistory& row : Read(summarizer, max)) {
         if (IsQuestion(row)) ForgetFailures(rows, row.content, row.executionUid);
         rows.push_back(std::move(row));
     }
     session_ = rows.empty() ? base::UUID() : rows.front().sessionId;
     ForgetFailures(rows, question.content, execution_uid_);
+    // A summary was stored behind the newest rows of its time, but what it sums up was said before them.
+    std::ranges::stable_partition(rows, [](const ai::LLMChatHistory& row) { return row.isSummary; });
     std::vector<ai::Message> messages;
     for (const ai::LLMChatHistory& row : rows) {
         if (!row.isSummary) {
@@ -97,9 +97,13 @@ std::vector<ai::Message> Memory::Recall(const ai::Request& model, ai::Message qu
             continue;
         }
         messages.push_back(
-            {"user", fmt::format("<conversation_summary>\n{}\n</conversation_summary>\n\n{}", row.content,
-                                 services_.catalogues.Text(language_, "llm_memory_summary_context"))});
-        messages.push_back({"assistant", std::string(services_.catalogues.Text(language_, "llm_memory_summary_ack"))});
+            {.role = "user",
+             .content = fmt::format("<conversation_summary>\n{}\n</conversation_summary>\n\n{}", row.content,
+                                    services_.catalogues.Text(language_, "llm_memory_summary_context")),
+             .isSummary = true});
+        messages.push_back({.role = "assistant",
+                            .content = std::string(services_.catalogues.Text(language_, "llm_memory_summary_ack")),
+                            .isSummary = true});
     }
     messages.push_back(std::move(question));
     return messages;
@@ -125,7 +129,7 @@ std::int64_t Memory::Ask(std::string question) const {
         !open.empty() && open.back().executionUid == execution_uid_ && open.back().content == question)
         return open.back().id;
     // Whoever has ended the session meanwhile won't answer.
-    const bool is_over = is_kept_ && history.HasEnded(conversation_, session_);
+    const bool is_over = settings_.isKept && history.HasEnded(conversation_, session_);
     return Add({.msgType = is_over ? "text" : ai::kQuestion, .role = "assistant", .content = std::move(question)});
 }
 

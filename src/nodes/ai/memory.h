@@ -3,7 +3,8 @@
 #include <string>
 #include <vector>
 
-#include "ai/history/chat_history.h"
+#include "ai/history/memory_compression.h"
+#include "ai/history/memory_settings.h"
 #include "ai/models/message.h"
 #include "engine/node.h"
 
@@ -15,8 +16,7 @@ class BotChats;
 }
 namespace ai {
 struct Bundle;
-struct Request;
-}  // namespace ai
+}
 namespace config {
 class Catalogues;
 }
@@ -37,8 +37,9 @@ public:
     Memory(const Services& services, const runs::Run& run, const std::string& node, const engine::Settings& settings,
            std::string user, std::string place);
 
-    // What was said before this run, and the question behind it. A long conversation is summed up first, by this model.
-    std::vector<ai::Message> Recall(const ai::Request& model, ai::Message question);
+    // What was said before this run, and the question behind it. A long conversation is summed up first, if the
+    // settings say so; else it may be longer than a model can read.
+    std::vector<ai::Message> Recall(const ai::Summarizer& summarizer, ai::Message question);
     // In place of `Recall`, for a further step.
     void GoOn(std::string session) { session_ = std::move(session); }
     // Stores what is said in this run; the row needs a role and a content. Call it after `Recall` or `GoOn`.
@@ -48,7 +49,7 @@ public:
     // For one that hasn't reached the person, by what Ask has returned.
     void Withdraw(std::int64_t question) const;
 
-    bool IsKept() const { return is_kept_; }  // or does each run stand alone?
+    bool IsKept() const { return settings_.isKept; }  // or does each run stand alone?
     // Whether an empty question is the voice note or the sticker of somebody: it asks no model.
     bool IsUnasked() const { return is_unasked_; }
     // Whether the answer to a question would reach the node, and together with it.
@@ -56,15 +57,12 @@ public:
     const std::string& Session() const { return session_; }
 
 private:
-    std::vector<ai::LLMChatHistory> Read(const ai::Request& model) const;
+    std::vector<ai::LLMChatHistory> Read(const ai::Summarizer& summarizer, std::int64_t max) const;
 
     const Services services_;
     const std::string execution_uid_;
     const std::string language_;
-    const bool is_kept_;
-    const bool sums_up_;
-    const std::int64_t max_rows_;
-    const std::int64_t minutes_;
+    const ai::MemorySettings settings_;
     ai::Conversation conversation_;
     bool may_ask_;
     bool is_unasked_ = false;
