@@ -123,6 +123,21 @@ test("a credential's secret reaches only its tool", async () => {
   assert.equal((await owner.post("/v1/credential/get", { id })).parameters.password, "planted-secret");
 });
 
+test("an agent reads why a run failed, not all the data that went through it", async () => {
+  const prices = Array.from({ length: 5000 }, (_, at) => ({ article: `A-${at}`, name: "Screw", price: at }));
+  const given = { module: "m", function: "f", method: "POST", debug_data: JSON.stringify({ prices }) };
+  const code = "cat <<END >/dev/null\n{{start.output.0.prices}}\nEND\necho no scales >&2; exit 1";
+  const apps = [node("start", "async-api", given, "sum"), node("sum", "shell-script", { code })];
+  const { uid } = await owner.post("/v1/workflow/test", { name: "Prices", desc: "", engine: "standard", apps });
+  await until(async () => (await owner.post("/v1/execution/result", { uid })).status === "error");
+  const answer = await call(owner, "get_execution", { uid });
+  const [start, sum] = JSON.parse(answer).response.apps;
+  assert.deepEqual(start.runtime.output[0].prices[1], prices[1]);
+  assert.equal(sum.parameters.code, code);
+  assert.match(sum.runtime.error, /no scales/);
+  assert.ok(answer.length < 8000, `${answer.length} characters`);
+});
+
 test("an agent finds out why a run failed without reading the password in a variable", async () => {
   await owner.post("/v1/env_variable/create", { key: "MAIL_PASSWORD", value: "planted-secret", type: "string" });
   const code = 'password="{{var.env.MAIL_PASSWORD}}"; echo "no mail server" >&2; exit 1';

@@ -1,9 +1,12 @@
 #include "agents/tools/platform/short_documents.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <functional>
 #include <span>
 
+#include "agents/loop/fair_share.h"
 #include "agents/tools/platform/platform_call.h"
 #include "engine/parameters/parameters.h"
 
@@ -77,6 +80,49 @@ bool ReadsEnvironment(const json::Value& setting) {
     return engine::HasText(setting, [](const auto& text) { return engine::ReadsEnvironment(text); });
 }
 
+// In bytes: of what a node was told to do, and of the data that it got and made.
+constexpr std::size_t kMaxSettings = 4000;
+constexpr std::size_t kMaxData = 2000;
+constexpr std::size_t kMaxUsed = 1000;
+constexpr std::size_t kMinPart = 100;
+
+// As much of a value as fits: the first elements of a list, and of each member or text as much as there is room for.
+json::Value Excerpt(const json::Value& value, std::size_t max) {
+    max = std::max(max, kMinPart);
+    if (value.is_string()) return json::Value(BothEnds(std::string(value.get_string()), max));
+    if (!value.is_structured() || json::Text(value).size() <= max) return value;
+    const auto note_rest = [](std::size_t count) { return fmt::format("[... {} more left out ...]", count); };
+    std::size_t used = 0;
+    if (const json::Array* const list = value.if_array()) {
+        json::Array shown;
+        for (const json::Value& element : *list) {
+            json::Value part = Excerpt(element, max);
+            used += json::Text(part).size();
+            if (!shown.empty() && used > max) break;
+            shown.push_back(std::move(part));
+        }
+        if (shown.size() < list->size()) shown.emplace_back(note_rest(list->size() - shown.size()));
+        return shown;
+    }
+    const json::Object& members = value.get_object();
+    std::vector<std::size_t> sizes;
+    for (const auto& member : members) sizes.push_back(json::Text(member.value()).size());
+    const std::size_t share = FairShare(std::move(sizes), max);
+    json::Object shown;
+    for (const auto& [key, each] : members) {
+        json::Value part = Excerpt(each, share);
+        used += key.size() + json::Text(part).size();
+        if (used > 2 * max) break;
+        shown.emplace(key, std::move(part));
+    }
+    if (shown.size() < members.size()) shown.emplace("...", note_rest(members.size() - shown.size()));
+    return shown;
+}
+
+void Cut(json::Object& members, std::string_view key, std::size_t max) {
+    if (json::Value* const value = members.if_contains(key)) *value = Excerpt(*value, max);
+}
+
 // What the node did, without what it was told to do. Of a setting that reads an environment variable only what its
 // author wrote is shown: the value may be a secret.
 void ShortenStep(json::Object& node) {
@@ -85,9 +131,14 @@ void ShortenStep(json::Object& node) {
     Drop(*step, {"name", "template"});
     json::Object* const used = ObjectIn(*step, "parameters");
     if (const json::Object* given = ObjectIn(node, "parameters"); used && given)
-        for (const auto& [key, value] : *given)
-            if (const json::Value* same = used->if_contains(key))
-                if (*same == value || (IsEmpty(*same) && IsEmpty(value)) || ReadsEnvironment(value)) Drop(*used, {key});
+        for (const auto& [key, value] : *given) {
+            json::Value* const same = used->if_contains(key);
+            if (!same) continue;
+            const std::size_t size = json::Text(*same).size();
+            if (*same == value || (IsEmpty(*same) && IsEmpty(value)) || ReadsEnvironment(value)) Drop(*used, {key});
+            // What its expressions stand for is in the outputs of other nodes.
+            else if (size > kMaxUsed) *same = fmt::format("[as written, with its values: {} bytes]", size);
+        }
     if (std::string error = TextIn(*step, "error"); !error.empty()) {
         const json::Object* const reason = ObjectIn(*step, "reason");
         const std::string detail = reason ? TextIn(*reason, "detail") : "";
@@ -97,6 +148,7 @@ void ShortenStep(json::Object& node) {
     if (const json::Value* output = step->if_contains("output"); output && *output == json::Array{nullptr})
         Drop(*step, {"output"});
     DropEmpty(*step);
+    for (const std::string_view key : {"parameters", "output", "error"}) Cut(*step, key, kMaxData);
 }
 
 std::string Changed(const std::string& answer, const std::function<void(json::Object&)>& shorten) {
@@ -127,6 +179,7 @@ std::string WithShortRun(const std::string& answer) {
             ShortenStep(node);
             if (const json::Object* step = ObjectIn(node, "runtime")) has_failed_node |= step->contains("error");
             Drop(node, {"positions"});
+            Cut(node, "parameters", kMaxSettings);
             ShortenNode(node);
         });
         if (const std::string failure = TextIn(run, "failure"); has_failed_node) Drop(run, {"failure"});
