@@ -3,7 +3,7 @@ import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
 import { addKey } from "../agents/chats.mjs";
-import { administrator, colleague } from "../api/people.mjs";
+import { administrator, colleague, query } from "../api/people.mjs";
 import { node, until } from "../api/trials.mjs";
 import { playWecomAibot } from "../support/chat/wecom_aibot.mjs";
 import { startModels } from "../support/models/peer.mjs";
@@ -19,9 +19,9 @@ const addBot = async (somebody, bot_id, more = {}) => {
   assert.equal(created.error, undefined);
   return created;
 };
-// A workflow that answers a command.
+// A workflow that answers a command, or with "/" whatever else is written.
 const offer = async (somebody, bot, command, ...apps) => {
-  const start = { cred: bot, text_input_scope: "command", command, keyword_match: "exact" };
+  const start = { cred: bot, text_input_scope: command === "/" ? "any" : "command", command, keyword_match: "exact" };
   const first = node("start", "wecom-aibot-trigger", start, apps[0].instId);
   const document = { name: `Workflow of ${command}`, desc: "", engine: "standard", enabled: true };
   const { id, error } = await somebody.post("/v1/workflow/create", { ...document, apps: [first, ...apps] });
@@ -57,9 +57,8 @@ test("a command starts its workflow once, and the answer belongs to its message"
   assert.deepEqual(await wecom.answer("main"), { ...answer, reqId });
   await wecom.write("main", "/order lunch", { msgid });
 
-  const group = await wecom.write("main", { msgtype: "voice", voice: { content: "/order tea" } }, { chatid: "team" });
-  const inGroup = { to: "team", text: "You said **/order tea**", drafts: [], reqId: group };
-  assert.deepEqual(await wecom.answer("main"), inGroup);
+  const spoken = await wecom.write("main", { msgtype: "voice", voice: { content: "/order tea" } });
+  assert.deepEqual(await wecom.answer("main"), { ...answer, text: "You said **/order tea**", reqId: spoken });
   assert.equal((await runsOf(id)).length, 2);
 
   const silent = await offer(owner, cred, "/silent", say("{{start.output.0.origin}}"));
@@ -72,6 +71,109 @@ test("a command starts its workflow once, and the answer belongs to its message"
   await wecom.write("main", "/list");
   assert.match((await wecom.answer("main")).text, /\n - \/order\n/);
   assert.deepEqual(wecom.bots.main.refused, []);
+});
+
+test("in a group, the bot's mention stands before what is said", async () => {
+  const crew = await addBot(owner, "crew");
+  await offer(owner, crew, "/order", say("Order: {{start.output.0.command}}", { cred: crew }));
+  const any = await offer(owner, crew, "/", say("Any: {{start.output.0.command}}", { cred: crew }));
+  const cases = [
+    ["@Robot ", "/order tea", "Order: /order tea"],
+    ["@Robot\u2005", "/order tea", "Order: /order tea"],
+    ["@Robot", "/order tea", "Order: /order tea"],
+    ["@Our Robot\u2005", "/order tea", "Order: /order tea"],
+    ["@Robot ", "please /order tea", "Order: /order tea"],
+    ["@Robot ", "look into /tmp or /order tea", "Order: /order tea"],
+    ["@Robot ", "look into /tmp", "Any: look into /tmp"],
+    ["@Robot\u2005", "good morning", "Any: good morning"],
+    ["@Robot", "", "Any: @Robot"],
+    ["@Robot\u2005", "", "Any: @Robot\u2005"],
+    ["", "good morning", "Any: good morning"],
+  ];
+  for (const [mention, text, answer] of cases) {
+    await wecom.write("crew", text, { chatid: "team", mention });
+    assert.deepEqual(await wecom.answer("crew").then(({ to, text }) => [to, text]), ["team", answer], mention + text);
+  }
+  await wecom.write("crew", "/list", { chatid: "team" });
+  assert.match((await wecom.answer("crew")).text, /\n - \/order\n/);
+  const [{ uid }] = (await runsOf(any)).slice(-1);
+  assert.match(query(server, `select msg from telegram_msg where execution_uid='${uid}'`), /"@Robot look into/);
+});
+
+test("what is written beside a picture is taken, and the bot says that it can't take the rest", async () => {
+  const album = await addBot(owner, "album");
+  await offer(owner, album, "/", say("Any: {{start.output.0.command}}", { cred: album }));
+  const image = { msgtype: "image", image: { url: "https://a.example/1", aeskey: "k" } };
+  const text = (content) => ({ msgtype: "text", text: { content } });
+  const mixed = (...items) => ({ msgtype: "mixed", mixed: { msg_item: items } });
+  const cases = [
+    [mixed(image, text("Which one?"), image, text("Or both?")), {}, ["Any: Which one?\nOr both?"]],
+    [mixed(text("@Robot Which one?"), image), { chatid: "team" }, ["Any: Which one?"]],
+    [mixed(text("@Robot\u2005"), image), { chatid: "team" }, []],
+    [image, {}, []],
+    [{ msgtype: "file", file: image.image }, {}, []],
+    [{ msgtype: "video", video: image.image }, {}, []],
+  ];
+  for (const [message, more, answers] of cases) {
+    await wecom.write("album", message, { ...more, msgid: JSON.stringify(message) });
+    const said = [];
+    while (said.length <= answers.length) said.push((await wecom.answer("album")).text);
+    const notice = said.findIndex((each) => /can’t open pictures/.test(each));
+    assert.ok(notice >= 0, said.join());
+    assert.deepEqual(said.toSpliced(notice, 1), answers);
+  }
+  await wecom.write("album", image, { msgid: JSON.stringify(image) });
+  await wecom.write("album", "The end");
+  assert.equal((await wecom.answer("album")).text, "Any: The end");
+});
+
+test("what the platform acknowledges late or never is said once, and what it refuses as too often again", async (t) => {
+  t.after(() => Object.assign(wecom, { ackDelay: 0, busy: [] }));
+  const shop = await addBot(owner, "shop");
+  await wecom.listening("shop");
+  const paid = await offer(owner, shop, "/pay", say("Ordered: 1", { cred: shop }));
+  await offer(owner, shop, "/fail", node("stop", "throw-exception", { name: "SoldOut", content: "no tea left" }));
+  wecom.busy.push(45009, 45009);
+  const reqId = await wecom.write("shop", "/pay");
+  assert.deepEqual(await wecom.answer("shop"), { to: "ada", text: "Ordered: 1", drafts: [], reqId });
+
+  for (const ackDelay of [6000, Infinity]) {
+    wecom.ackDelay = ackDelay;
+    await Promise.all(["/pay", "/fail"].map((command) => wecom.write("shop", command, { from: command })));
+    const said = [await wecom.answer("shop"), await wecom.answer("shop")].map(({ text }) => text).sort();
+    assert.equal(said[0], "Ordered: 1");
+    assert.match(said[1], /didn’t work/);
+    await pause(6500);
+    assert.deepEqual(wecom.bots.shop.said, []);
+    assert.equal(query(server, "select count(*) from late_notice"), "0");
+  }
+  assert.deepEqual(new Set((await runsOf(paid)).map(({ status }) => status)), new Set(["done"]));
+});
+
+test("a file goes as the kind of media that the platform takes it for", async () => {
+  const agent = { cred: key, input: "Go", builtin_tools: ["bash", "send_local_file"] };
+  await offer(owner, cred, "/media", node("work", "quenrift-agent", agent));
+  const kinds = {
+    "face.JPG": "image",
+    "face.png": "image",
+    "moving.gif": "file",
+    "film.mp4": "video",
+    "film.mov": "file",
+    "talk.amr": "voice",
+    "long talk.amr": "file",
+    "song.mp3": "file",
+  };
+  const make = Object.keys(kinds).map((name) => `echo x > "${name}"`);
+  models.replies.push(
+    { calls: [{ name: "bash", args: { command: `${make.join("; ")}; head -c 2100000 /dev/zero > "long talk.amr"` } }] },
+    { calls: Object.keys(kinds).map((path) => ({ name: "send_local_file", args: { path } })) },
+    { text: "That's all." },
+  );
+  await wecom.write("main", "/media");
+  const sent = {};
+  for (let said; (said = await wecom.answer("main")).text !== "That's all.";)
+    if (said.file) sent[said.file.name] = said.file.type;
+  assert.deepEqual(sent, kinds);
 });
 
 test("an agent sends nothing that is too large or no file, and holds nothing up by it", async () => {

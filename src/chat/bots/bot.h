@@ -43,6 +43,7 @@ struct Chat {
     std::string id;       // as the platform names it
     std::string replyTo;  // what the platform wants to know of the message that is answered; "": nothing
     bool isGroup = false;
+    std::string greeting = {};  // by which somebody is greeted who has opened the chat, at WeCom's customer service
 };
 
 // What somebody has written to a bot.
@@ -56,6 +57,7 @@ struct ChatMessage {
     std::string album = {};     // of pictures that were sent together: each is a message, and all have the same one
     bool saysNothing = false;   // a sticker, or the news that somebody has joined a group, asks no agent
     bool isSpoken = false;      // a voice note, which says nothing to agents either
+    std::string_view unread{};  // what the bot can't take of it: the key of a text that says so; "": it takes all
     bool isEvent = false;       // somebody has opened the chat, at WeCom's customer service
     base::Time sentAt;          // {}: it is never too old
     std::int64_t date = 0;      // the same as the platform counts it

@@ -45,8 +45,11 @@ void MessageFlow::Receive(Platform& platform, const Bot& bot, const ChatMessage&
     // The same message may reach two processes at once, and two quick ones must not both start an agent.
     const state::LockHandle held = services_.locks.LockOrThrow(fmt::format("chat#{}#{}", bot.id, message.chat.id));
     if (services_.log.WasHandled(bot.id, message.id)) return;
+    const Turn turn{platform, bot, message};
     try {
-        Handle({platform, bot, message});
+        if (!message.unread.empty() && message.Words().empty()) return Notify(turn, message.unread);
+        Handle(turn);
+        if (!message.unread.empty()) Say(turn, message.unread);
     } catch (const storage::Unavailable&) {
         throw;
     } catch (const storage::DuplicateKey&) {
@@ -90,6 +93,10 @@ void MessageFlow::AnswerBuiltIn(const Turn& turn, const Wish& wish, const std::v
 
 void MessageFlow::Notify(const Turn& turn, std::string_view key) {
     services_.log.MarkHandled(turn.bot.id, turn.message.id);
+    Say(turn, key);
+}
+
+void MessageFlow::Say(const Turn& turn, std::string_view key) {
     services_.answers.Answer(turn.bot, "answer a message",
                              [&platform = turn.platform, chat = turn.message.chat, text = services_.texts(key)] {
                                  platform.Say(chat, "===== notice =====", text, {});
@@ -146,12 +153,13 @@ void MessageFlow::Start(const Turn& turn, const ChatBot& command) {
 bool MessageFlow::IsThinking(const Turn& turn, const ChatBot& command) const {
     const auto last = services_.log.LastOf(command.project, turn.message, command.workflowId);
     if (!last) return false;
-    // Nobody can wait between the pictures that he sends together.
-    const std::string& album = turn.message.album;
-    if (!album.empty() && turn.platform.Read(turn.bot, json::To<json::Object>(json::Parse(last->msg))).album == album)
-        return false;
     const auto run = services_.runs.Reader().GetExecutionById(command.project, last->executionUid);
     if (!run || runs::IsFinal(runs::ToStatus(run->execution.status))) return false;
+    // Nobody can wait between the pictures that he sends together.
+    const std::string& album = turn.message.album;
+    if (!album.empty() && !last->msg.empty() &&
+        turn.platform.Read(turn.bot, json::To<json::Object>(json::Parse(last->msg))).album == album)
+        return false;
     const ai::LLMChatHistory said =
         services_.history.GetLatestLLMChatHistoryByExecutionUid(command.project, last->executionUid);
     const base::Time since = said.id > 0 ? said.createAt : last->createAt;

@@ -66,7 +66,9 @@ private:
     void Start(const Turn& turn, const ChatBot& command);
     bool IsThinking(const Turn& turn, const ChatBot& command) const;
     const ChatBot* FindAsking(const Turn& turn, const std::vector<ChatBot>& commands) const;
+    // Answers by a text, with which the message is dealt with.
     void Notify(const Turn& turn, std::string_view key);
+    void Say(const Turn& turn, std::string_view key);
 
     const Services services_;
 };

@@ -24,9 +24,9 @@ public:
     // Until the result is destroyed, this is the way to the bot.
     [[nodiscard]] std::shared_ptr<void> Add(const std::string& bot_id, std::shared_ptr<WecomAiBot> connection);
 
-    // Returns how the platform has acknowledged the frame. While the bot isn't connected, it waits for so long, or
-    // until told to stop. What was under way when a connection broke is sent again: a second message is better than
-    // none. Throws Error.
+    // Returns how the platform has acknowledged the frame, as `WecomAiBot::SendReply` does. While the bot isn't
+    // connected, it waits for so long, or until told to stop. What was under way when a connection broke is sent again:
+    // a second message is better than none. Throws Error.
     WsFrame Send(const std::string& bot_id, const WsFrame& frame, std::chrono::milliseconds patience,
                  const std::stop_token& stop);
     // Nobody waits any more.

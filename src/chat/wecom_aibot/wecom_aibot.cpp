@@ -166,7 +166,7 @@ WsFrame WecomAiBot::SendReply(const WsFrame& frame) {
     }
     base::log::Warning("[wecom-aibot {}] Reply ack timeout ({}s) for reqId: {}", account_.id, kAckTimeout.count(),
                        req_id);
-    base::ThrowInternal(fmt::format("reply ack timeout ({}s) for reqId: {}", kAckTimeout.count(), req_id));
+    return {};
 }
 
 }  // namespace chat

@@ -1,18 +1,22 @@
 #include "chat/wecom_aibot/wecom_aibots.h"
 
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 
 #include <algorithm>
 
 #include "base/crypto/crypto.h"
 #include "base/log/log.h"
+#include "base/sleep.h"
 #include "base/text/values.h"
 #include "chat/bots/answer_queue.h"
 #include "chat/bots/chat_texts.h"
 #include "chat/bots/long_texts.h"
+#include "chat/commands/bot_commands.h"
 #include "chat/messages/message_flow.h"
 #include "chat/platforms/post.h"
 #include "chat/wecom_aibot/aibot_talk.h"
+#include "chat/wecom_aibot/mention.h"
 #include "chat/wecom_aibot/received_messages.h"
 
 namespace chat {
@@ -22,6 +26,8 @@ using namespace std::chrono_literals;
 
 // A new process may take over the connections meanwhile.
 constexpr std::chrono::milliseconds kPatience = 60s;
+constexpr int kMaxAttempts = 3;
+constexpr std::chrono::milliseconds kPause = 1s;
 
 constexpr std::string_view kRespond = "aibot_respond_msg";
 constexpr std::string_view kWelcome = "aibot_respond_welcome_msg";
@@ -29,6 +35,18 @@ constexpr std::string_view kSend = "aibot_send_msg";
 
 constexpr std::size_t kMaxFile = 20 << 20;
 constexpr std::size_t kChunk = 512 << 10;
+
+// What people see or hear in the chat. Everything else arrives as a file.
+struct MediaKind {
+    std::string_view extension;
+    std::string_view name;
+    std::size_t maxSize;
+};
+constexpr MediaKind kMediaKinds[] = {{".jpg", "image", 10 << 20},
+                                     {".jpeg", "image", 10 << 20},
+                                     {".png", "image", 10 << 20},
+                                     {".mp4", "video", 10 << 20},
+                                     {".amr", "voice", 2 << 20}};
 
 // The members of a message that workflows get, and the members of those that are objects.
 struct Part {
@@ -67,30 +85,37 @@ json::Object BuildWecomTriggerData(const WsFrame& frame) {
             for (const std::string_view member : part.members) kept[member] = TextIn(object, member);
         }
     }
+    if (const json::Object* const mixed = ObjectIn(frame.body, "mixed")) data["mixed"] = *mixed;
     data["req_id"] = frame.headers.reqId;
     return data;
 }
 
-std::string_view MediaType(const std::filesystem::path& file) {
-    constexpr std::pair<std::string_view, std::string_view> kTypes[] = {
-        {".jpg", "image"}, {".jpeg", "image"}, {".png", "image"}, {".bmp", "image"},
-        {".gif", "image"}, {".mp4", "video"},  {".mov", "video"}, {".avi", "video"},
-        {".mkv", "video"}, {".amr", "voice"},  {".mp3", "voice"}, {".wav", "voice"}};
+std::string_view MediaType(const std::filesystem::path& file, std::size_t size) {
     const std::string extension = base::Lower(file.extension().native());
-    const auto* const type = std::ranges::find_if(kTypes, [&](const auto& each) { return each.first == extension; });
-    return type == std::end(kTypes) ? "file" : type->second;
+    const auto* const kind = std::ranges::find(kMediaKinds, extension, &MediaKind::extension);
+    return kind == std::end(kMediaKinds) || size > kind->maxSize ? "file" : kind->name;
 }
 
 // The texts of a message that has pictures between them.
 std::string MixedText(const json::Object& data) {
     const json::Object* const mixed = ObjectIn(data, "mixed");
     const json::Value* const items = mixed ? mixed->if_contains("msg_item") : nullptr;
-    std::string text;
+    std::vector<std::string> texts;
     if (items && items->is_array())
         for (const json::Value& item : items->get_array())
-            if (item.is_object()) text += TextIn(ObjectIn(item.get_object(), "text"), "content");
-    return text;
+            if (const json::Object* const text = item.is_object() ? ObjectIn(item.get_object(), "text") : nullptr)
+                texts.push_back(TextIn(text, "content"));
+    return fmt::format("{}", fmt::join(texts, "\n"));
 }
+
+// What the bot can't take of such a message: the key of a text that says so.
+std::string_view UnreadOf(std::string_view kind, const std::string& text) {
+    if (kind == "voice" && text.empty()) return "notice_voice_unheard";
+    constexpr std::string_view kFiles[] = {"image", "mixed", "file", "video"};
+    return std::ranges::find(kFiles, kind) == std::end(kFiles) ? "" : "notice_files_unread";
+}
+
+Refusal RefusalIn(const WsFrame& answer) { return {200, answer.errmsg, std::to_string(answer.errcode)}; }
 
 json::Object Markdown(std::string_view text) {
     return {{"msgtype", "markdown"}, {"markdown", json::Object{{"content", text}}}};
@@ -137,6 +162,18 @@ void WecomAiBots::Welcome(const Bot& bot, const std::string& req_id) {
     });
 }
 
+std::string WecomAiBots::TextOf(const Bot& bot, const json::Object& data) const {
+    const std::string kind = TextIn(&data, "msgtype");
+    const std::string text = kind == "mixed"                     ? MixedText(data)
+                             : kind == "text" || kind == "voice" ? TextIn(ObjectIn(data, kind), "content")
+                                                                 : "";
+    if (TextIn(&data, "chatid").empty() || !text.starts_with('@')) return text;
+    const bool may_command = text.find('/') != text.npos;
+    std::string said = WithoutMention(text, may_command ? commands_.OfBot(key, bot.id) : std::vector<ChatBot>());
+    // Who only calls the bot wants something of it, too.
+    return said.empty() && kind == "text" ? text : said;
+}
+
 ChatMessage WecomAiBots::Read(const Bot& bot, const json::Object& data) const {
     const std::string sender = TextIn(ObjectIn(data, "from"), "userid");
     if (sender.empty()) base::ThrowInvalid("cannot extract userid from trigger data");
@@ -144,12 +181,13 @@ ChatMessage WecomAiBots::Read(const Bot& bot, const json::Object& data) const {
     const std::string id = TextIn(&data, "msgid");
     // Only groups have an id of their own.
     const std::string group = TextIn(&data, "chatid");
-    const std::string kind = TextIn(&data, "msgtype");
+    const std::string text = TextOf(bot, data);
     return {.id = id.empty() ? req_id : id,
             .chat = {bot, group.empty() ? sender : group, req_id, !group.empty()},
             .sender = sender,
             .senderName = sender,
-            .text = kind == "text" || kind == "voice" ? TextIn(ObjectIn(data, kind), "content") : "",
+            .text = text,
+            .unread = UnreadOf(TextIn(&data, "msgtype"), text),
             .date = std::chrono::duration_cast<std::chrono::seconds>(base::Now().time_since_epoch()).count(),
             .data = json::Text(data)};
 }
@@ -159,32 +197,40 @@ ai::BotAppResponseData WecomAiBots::Describe(const Bot& bot, const json::Object&
     const std::string kind = TextIn(&data, "msgtype");
     ai::BotAppResponseData output{.message = {.type = "text"},
                                   .from = {message.sender, message.sender, TextIn(&data, "chattype")}};
-    if (kind == "text") output.command = message.text;
-    else if (kind == "voice") output.command = message.text.empty() ? "[voice message]" : message.text;
-    else if (const std::string text = MixedText(data); !text.empty()) output.command = text;
+    if (kind == "text" || !message.text.empty()) output.command = message.text;
     else if (kind == "file" || kind == "image") output.command = texts_("notice_user_uploaded_" + kind, {kind, ""});
     else output.command = fmt::format("[{} message]", kind);
     output.message.text = output.command;
     return output;
 }
 
+WsFrame WecomAiBots::Send(const Bot& bot, const WsFrame& frame, std::chrono::milliseconds patience,
+                          const std::stop_token& stop) {
+    for (int attempt = 1;; ++attempt) {
+        WsFrame answer = connections_.Send(bot.id, frame, patience, stop);
+        if (patience == 0s || attempt == kMaxAttempts || !RefusalIn(answer).IsBusy()) return answer;
+        base::Sleep(kPause * attempt, stop);
+    }
+}
+
 bool WecomAiBots::Respond(const Chat& chat, std::string_view command, json::Object body,
                           std::chrono::milliseconds patience, const std::stop_token& stop) {
     if (chat.replyTo.empty()) return false;
-    const WsFrame answer = connections_.Send(
-        chat.bot.id, {.cmd = std::string(command), .headers = {chat.replyTo}, .body = std::move(body)}, patience, stop);
-    if (answer.errcode != 0)
-        base::log::Info("[wecom-aibot {}] no more answers to {}: errcode={}, errmsg={}", chat.bot.credentialId,
-                        chat.replyTo, answer.errcode, answer.errmsg);
-    return answer.errcode == 0;
+    const WsFrame answer = Send(
+        chat.bot, {.cmd = std::string(command), .headers = {chat.replyTo}, .body = std::move(body)}, patience, stop);
+    if (answer.errcode == 0) return true;
+    if (patience > 0s && RefusalIn(answer).IsBusy()) throw RefusalIn(answer);
+    base::log::Info("[wecom-aibot {}] no more answers to {}: errcode={}, errmsg={}", chat.bot.credentialId,
+                    chat.replyTo, answer.errcode, answer.errmsg);
+    return false;
 }
 
 json::Object WecomAiBots::Request(const Bot& bot, std::string_view command, json::Object body,
                                   const std::stop_token& stop) {
-    WsFrame answer = connections_.Send(
-        bot.id, {.cmd = std::string(command), .headers = {GenerateReqID(command)}, .body = std::move(body)}, kPatience,
-        stop);
-    if (answer.errcode != 0) throw Refusal(200, answer.errmsg, std::to_string(answer.errcode));
+    WsFrame answer =
+        Send(bot, {.cmd = std::string(command), .headers = {GenerateReqID(command)}, .body = std::move(body)},
+             kPatience, stop);
+    if (answer.errcode != 0) throw RefusalIn(answer);
     return std::move(answer.body);
 }
 
@@ -211,7 +257,7 @@ void WecomAiBots::SendFile(const Chat& chat, const base::NamedFile& file) {
     const std::string content = file.content.Read();
     const std::size_t size = content.size();
     const std::size_t chunks = std::max<std::size_t>((size + kChunk - 1) / kChunk, 1);
-    const std::string_view type = MediaType(file.name);
+    const std::string_view type = MediaType(file.name, size);
     const json::Object begun = Request(chat.bot, "aibot_upload_media_init",
                                        {{"type", type},
                                         {"filename", file.name},

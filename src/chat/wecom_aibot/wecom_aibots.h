@@ -8,14 +8,17 @@
 namespace chat {
 
 class AnswerQueue;
+class BotCommands;
 
 // WeCom's AI bots. Each has one connection, over which it also answers.
 class WecomAiBots final : public Platform {
 public:
-    WecomAiBots(std::string url, AiBotConnections& connections, AnswerQueue& answers, const ChatTexts& texts)
+    WecomAiBots(std::string url, AiBotConnections& connections, BotCommands& commands, AnswerQueue& answers,
+                const ChatTexts& texts)
         : Platform("wecom-aibot", "wecom-aibot-trigger", "wecom-aibot", "WeCom", texts),
           url_(std::move(url)),
           connections_(connections),
+          commands_(commands),
           answers_(answers) {}
 
     std::string BotId(const accounts::TypedCredential& credential) const override;
@@ -38,7 +41,10 @@ public:
 
 private:
     void Welcome(const Bot& bot, const std::string& req_id);
-    // Whether the platform takes the answer to a message.
+    std::string TextOf(const Bot& bot, const json::Object& data) const;
+    // Sends a frame, and after a pause again while the platform is busy: not to somebody without patience.
+    WsFrame Send(const Bot& bot, const WsFrame& frame, std::chrono::milliseconds patience, const std::stop_token& stop);
+    // Whether the platform takes the answer to a message. Throws Error when it may take it later.
     bool Respond(const Chat& chat, std::string_view command, json::Object body, std::chrono::milliseconds patience,
                  const std::stop_token& stop);
     // Sends what answers no message. Throws Error, also when the platform refuses it.
@@ -46,6 +52,7 @@ private:
 
     const std::string url_;
     AiBotConnections& connections_;
+    BotCommands& commands_;
     AnswerQueue& answers_;
 };
 

@@ -7,6 +7,15 @@ import { accept } from "../websocket.mjs";
 
 const maxText = 20480;
 const maxChunk = 512 * 1024;
+const megabyte = 1024 * 1024;
+const maxFile = 20 * megabyte;
+// What each kind of media may be; any other file is a "file".
+const kinds = {
+  image: { names: /\.(jpe?g|png)$/i, max: 10 * megabyte },
+  video: { names: /\.mp4$/i, max: 10 * megabyte },
+  voice: { names: /\.amr$/i, max: 2 * megabyte },
+  file: { names: /./, max: maxFile },
+};
 
 class Refusal extends Error {
   constructor(errcode, errmsg) {
@@ -25,15 +34,17 @@ const require = (condition, code, reason) => {
 //   addBot(id)           makes one
 //   listening(id)        resolves once the bot is connected
 //   write(id, message, more)   somebody writes to a bot: a text, or members of the body; `more` may name a `msgid`, a
-//                        group's `chatid` or the person, `from`. Resolves to the frame's request id
+//                        group's `chatid` or the person, `from`. In a group the text begins with the bot's mention, or
+//                        with the `mention` in `more`. Resolves to the frame's request id
 //   enter(id, from)      somebody opens the chat
 //   answer(id)           resolves to the next whole message of a bot: { to, text, file, reqId, drafts }; `drafts` are the
 //                        earlier texts of one that grew, each with its time
 //   expire(reqId)        takes no more answers to that message
-//   ackDelay             milliseconds until a frame is acknowledged
+//   ackDelay             milliseconds until a frame is acknowledged; Infinity: it never is
+//   busy                 codes by which the next messages of bots are refused
 //   stop()
 export async function playWecomAibot() {
-  const peer = { bots: {}, ackDelay: 0 };
+  const peer = { bots: {}, ackDelay: 0, busy: [] };
   const asked = new Map(); // what can be answered, by request id
   const bySocket = new Map();
 
@@ -77,8 +88,8 @@ export async function playWecomAibot() {
       finish(bot, { ...message, file: media(bot, body) });
     },
     aibot_upload_media_init(bot, { type, filename, total_size: size, total_chunks: chunks, md5 }) {
-      require(["file", "image", "voice", "video"].includes(type) && filename, 40004, "invalid media type");
-      require(Number.isInteger(size) && size > 0 && chunks === Math.ceil(size / maxChunk), 40006, "invalid size");
+      require(kinds[type]?.names.test(filename), 40004, "invalid media type");
+      require(size > 0 && size <= kinds[type].max && chunks === Math.ceil(size / maxChunk), 40006, "invalid size");
       require(chunks <= 100 && /^[0-9a-f]{32}$/.test(md5), 40006, "invalid chunks or md5");
       const upload_id = randomUUID();
       bot.uploads[upload_id] = { type, name: filename, size, md5, chunks: Array(chunks) };
@@ -131,8 +142,12 @@ export async function playWecomAibot() {
       }
       require(commands[cmd], 40008, `unknown cmd ${cmd}`);
       require(!busy.has(reqId), 846606, "the last answer to this message isn't acknowledged yet");
+      const isMessage = cmd === "aibot_respond_msg" || cmd === "aibot_send_msg";
+      const refusal = isMessage && peer.busy.shift();
+      require(!refusal, refusal, "api freq out of limit");
       busy.add(reqId);
       const result = commands[cmd](bot, body, reqId);
+      if (peer.ackDelay === Infinity) return;
       if (peer.ackDelay) await pause(peer.ackDelay);
       busy.delete(reqId);
       acknowledge({ errcode: 0, errmsg: "ok", ...(result instanceof Object && { body: result }) });
@@ -181,8 +196,9 @@ export async function playWecomAibot() {
     (await peer.listening(id)).send(JSON.stringify({ cmd, headers: { req_id }, body: { aibotid: id, ...body } }));
     return req_id;
   };
-  peer.write = (id, message, { from = "ada", msgid = randomUUID(), chatid } = {}) => {
-    const told = typeof message === "string" ? { msgtype: "text", text: { content: message } } : message;
+  peer.write = (id, message, { from = "ada", msgid = randomUUID(), chatid, mention = "@Robot " } = {}) => {
+    const content = chatid ? mention + message : message;
+    const told = typeof message === "string" ? { msgtype: "text", text: { content } } : message;
     const place = chatid ? { chattype: "group", chatid } : { chattype: "single" };
     return push(id, "aibot_msg_callback", "message", { msgid, ...place, from: { userid: from }, ...told });
   };
