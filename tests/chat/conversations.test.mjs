@@ -402,6 +402,68 @@ test("people get an agent's words without its reasoning, and a farewell", async 
   assert.match((await telegram.answer(token)).text, /Session terminated/);
 });
 
+test("a farewell is said also where other nodes hand on what the agent says", async () => {
+  const bye = { calls: [{ name: "end_session", args: {} }] };
+  const hand = "{{work.output.0.content}}";
+  const kefu = await platforms["WeCom's customer service"]();
+  const { open_kfid } = kefu.start[1];
+  const answer = node("say", "send-weixin-kefu-message", { msg_type: "text", text: hand });
+  await offer(
+    node("start", ...kefu.start, "work"),
+    { ...agent("{{start.output.0.text.content}}"), connections: ["say"] },
+    answer,
+  );
+  models.replies.push(bye);
+  await kefu.write("ada", "Bye");
+  const said = () => wecom.sent.find((message) => message.open_kfid === open_kfid);
+  await until(said, "silence");
+  assert.match(said().text.content, /Session terminated/);
+
+  const account = await platforms["an official account at WeChat"]();
+  const output = node("say", "workflow-output", { workflow_output: hand });
+  await account.serve(
+    await offer(
+      node("start", ...account.start, "work"),
+      { ...agent("{{start.output.0}}"), connections: ["say"] },
+      output,
+    ),
+  );
+  models.replies.push(bye);
+  assert.match((await account.write("ada", "Bye")).reply.Content, /Session terminated/);
+});
+
+test("an agent doesn't remember what it couldn't say, since a colleague has served the customer", async () => {
+  for (const work of [llm, agent]) {
+    const { start, write } = await platforms["WeCom's customer service"]();
+    const { open_kfid } = start[1];
+    const text = "{{work.output.0.content}}";
+    const id = await offer(
+      node("start", ...start, "work"),
+      { ...work("{{start.output.0.text.content}}"), connections: ["say"] },
+      node("say", "send-weixin-kefu-message", { msg_type: "text", text }),
+    );
+    await write("ada", "Is it red?");
+    await settled(id, 1);
+    wecom.served.add("ada");
+    const colleague = { origin: 5, servicer_userid: "bob", external_userid: "ada" };
+    await wecom.write(server, open_kfid, { msgtype: "text", text: { content: "Good day, I am Bob" }, ...colleague });
+    await write("ada", "And the blue one?");
+    await settled(id, 2);
+    wecom.served.clear();
+    await write("ada", "Thanks");
+    await settled(id, 3);
+    // What has no answer, a model reads as a part of the next question.
+    const open = "And the blue one?\n\nThanks";
+    assert.deepEqual(readWith(open), ["Is it red?", "You said: Is it red?", open]);
+    assert.deepEqual(new Set((await runsOf(id)).map(({ status }) => status)), new Set(["done"]));
+    const heard = wecom.sent.filter((message) => message.open_kfid === open_kfid);
+    assert.deepEqual(
+      heard.map((message) => message.text.content),
+      ["You said: Is it red?", `You said: ${open}`],
+    );
+  }
+});
+
 test("who asks an agent gets words, whatever its model keeps to itself", async () => {
   const { token, start, write } = await platforms.telegram();
   const more = { builtin_tools: ["write"] };
@@ -466,7 +528,7 @@ test("when a command fails without an answer, its sender hears so, but not why",
     "/silent": /didn’t work/,
     "/answered": /^Done$/,
     "/caught": /^Sorry$/,
-    "/silent -n x": /invalid value/,
+    "/silent -n x": /^“-n x” doesn’t fit here\. \/silent -h/,
   };
   for (const [text, expected] of Object.entries(heard)) {
     await write("ada", text);

@@ -26,12 +26,15 @@ after(async () => {
   wecom?.stop();
 });
 
-// A workflow that answers an account's customers.
+// A workflow that answers an account's customers, by one message or a list of them.
 async function serve(account, answer, { expected, who = owner, ...more } = {}) {
   const start = { cred, open_kfid: account, msg_type: ["text"], ...more };
+  const answers = [answer].flat();
   const apps = [
-    node("start", "weixin-kefu-trigger", start, "answer"),
-    node("answer", "send-weixin-kefu-message", answer),
+    node("start", "weixin-kefu-trigger", start, "answer0"),
+    ...answers.map((each, at) =>
+      node(`answer${at}`, "send-weixin-kefu-message", each, ...(at + 1 < answers.length ? [`answer${at + 1}`] : [])),
+    ),
   ];
   const document = { name: `Serves ${account}`, desc: "", engine: "standard", enabled: true, apps };
   const { id, error } = await who.post("/v1/workflow/create", document);
@@ -96,6 +99,83 @@ test("a long text arrives in pieces", async () => {
   const pieces = [];
   while (!pieces.at(-1)?.includes(lines.at(-1))) pieces.push((await nextSent()).text.content);
   assert.equal(pieces.join("\n"), lines.join("\n"));
+});
+
+test("the last message that WeCom takes says that there is more, and only the first names the question", async () => {
+  const account = wecom.addAccount("Novels");
+  const line = "It was a dark and stormy night. ";
+  const id = await serve(account, [echo, { msg_type: "text", text: line.repeat(400) }]);
+  await wecom.write(server, account, "more");
+  await until(async () => (await runsOf(id))[0]?.status === "done", "it has failed");
+  const sent = wecom.sent.splice(0);
+  assert.deepEqual(
+    sent.map(({ msgid }) => msgid),
+    [wecom.accounts[account].messages[0].msgid, ...Array(4).fill(undefined)],
+  );
+  const pieces = sent.slice(1).map(({ text }) => text.content);
+  assert.match(pieces.at(-1), / …$/);
+  assert.ok(line.repeat(400).startsWith(pieces.join("").replace(/ …$/, "")), "a part is missing before");
+});
+
+test("who opens the chat is greeted by the code that comes with it", async () => {
+  const account = wecom.addAccount("Lobby");
+  const welcome = { msg_type: "text", text: "Good day! ".repeat(300) };
+  const id = await serve(account, welcome, { msg_type: ["event/enter_session"] });
+  await wecom.enter(server, account, "wm-carl");
+  const { code, touser, text } = await nextSent();
+  assert.ok(code);
+  assert.equal(touser, "wm-carl");
+  assert.match(text.content, /^Good day! .*Good day! …$|^Good day! .*day! …$/);
+
+  // Who has been greeted or has written lately brings none.
+  await wecom.write(server, account, { msgtype: "text", text: { content: "hi" }, external_userid: "wm-carl" });
+  const event = { event_type: "enter_session", external_userid: "wm-carl", open_kfid: account };
+  await wecom.write(server, account, { msgtype: "event", event });
+  assert.equal((await nextSent()).code, undefined);
+  await until(async () => (await runsOf(id)).every(({ status }) => status === "done"), "it has failed");
+  wecom.sent.length = 0;
+});
+
+test("a message that WeCom refuses has failed", async () => {
+  const account = wecom.addAccount("Refused");
+  const card = { link_title: " ", link_url: "https://a.example/", link_thumb_media: "face.png" };
+  const folder = `${server.folder}/space/${query(server, `select project from credential where id=${cred}`)}`;
+  await mkdir(folder, { recursive: true });
+  await writeFile(`${folder}/face.png`, picture);
+  for (const answer of [echo, { msg_type: "image", image: "face.png" }, { msg_type: "link", ...card }]) {
+    const id = await serve(account, answer);
+    wecom.busy.push(40008);
+    await wecom.write(server, account, "hello");
+    await until(async () => (await runsOf(id))[0]?.status === "error", `${answer.msg_type}: it counts as sent`);
+    assert.match((await nextSent()).text.content, /didn’t work/);
+    await owner.post("/v1/workflow/delete", { ids: [id] });
+  }
+});
+
+test("a workflow that changes to another account leaves its old messages alone", async () => {
+  const [before, now] = [wecom.addAccount("Before"), wecom.addAccount("Now")];
+  const id = await serve(before, echo);
+  query(server, `update workflow set create_at='2026-01-01 00:00:00' where id=${id}`);
+  const save = async () => {
+    const { workflowId: _, ...document } = await owner.post("/v1/workflow/get", { id });
+    document.apps[0].parameters.open_kfid = now;
+    document.desc += ".";
+    assert.equal((await owner.post("/v1/workflow/modify", { ...document, workflowId: id })).error, undefined);
+  };
+  const write = (content, age) => {
+    const send_time = Math.floor(Date.now() / 1000) - age;
+    return wecom.write(server, now, { msgtype: "text", text: { content }, send_time });
+  };
+  await save();
+  await write("old", 600);
+  await write("new", 0);
+  assert.equal((await nextSent()).text.content, "You said new");
+  const since = `select create_at from chatbot where workflow_id=${id}`;
+  const bound = query(server, since);
+  await save();
+  assert.equal(query(server, since), bound);
+  await settled();
+  assert.deepEqual(wecom.sent, []);
 });
 
 test("a workflow gets the kinds of messages that it wants, and pictures can be sent on", async () => {

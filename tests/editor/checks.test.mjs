@@ -3,6 +3,7 @@ import assert from "node:assert/strict";
 import { createRequire } from "node:module";
 import { after, before, test } from "node:test";
 import { fileURLToPath } from "node:url";
+import { quickly } from "./modules.mjs";
 
 const web = fileURLToPath(new URL("../../web/", import.meta.url));
 let vite;
@@ -21,6 +22,9 @@ const kinds = {
   race: "event-gateway",
   check: "IF",
   join: "aggregation-condition",
+  customer: "weixin-kefu-trigger",
+  agent: "quenrift-agent",
+  reply: "send-weixin-kefu-message",
 };
 
 // Of "fork > a b" each node is named after its kind, or does nothing. "check ? a : b" leads to one of two, "a ! b" to b on
@@ -28,7 +32,7 @@ const kinds = {
 function draw(text, settings = {}) {
   const nodes = new Map();
   const find = (name) => {
-    const template = kinds[name.replace(/\d/, "")] ?? "do-nothing";
+    const template = kinds[name.replace(/\d+/, "")] ?? "do-nothing";
     const parameters = { ...(template === kinds.join && { relation: "all" }), ...settings[name] };
     const node = { instId: name, name, template, connections: [], parameters, errorHandler: { operation: "" } };
     return nodes.get(name) ?? nodes.set(name, node).get(name);
@@ -110,4 +114,37 @@ test("a run names the join that it has reached but never started", async () => {
     const found = joinsLeftWaiting(run).map(({ join, missing }) => [join.name, missing.name]);
     assert.deepEqual(found, expected, drawing);
   }
+});
+
+test("an agent whose words reach no customer is found", async () => {
+  const { placeProblems } = await vite.ssrLoadModule("/src/workflow/checks/problems.ts");
+  const cases = [
+    ["customer > a, a > agent", ["agent"]],
+    ["customer > agent, agent > reply", []],
+    ["begin > agent", []],
+  ];
+  for (const [drawing, expected] of cases) {
+    const { apps } = draw(drawing);
+    const problemsOf = placeProblems({ apps });
+    const unheard = apps.filter((node) => problemsOf(node).includes("canvas.answers_nobody"));
+    assert.deepEqual(
+      unheard.map(({ name }) => name),
+      expected,
+      drawing,
+    );
+  }
+});
+
+test("the check keeps up with nodes that all lead to each other, and says where it gives up", async () => {
+  const { placeProblems } = await vite.ssrLoadModule("/src/workflow/checks/problems.ts");
+  const check = (count) => {
+    const ids = Array.from({ length: count }, (_, at) => `fork${at}`);
+    const { apps } = draw(ids.map((id) => `${id} > ${ids.join(" ")}`).join(", "));
+    return apps.map(quickly(`${count} nodes`, () => placeProblems({ apps })));
+  };
+  assert.ok(check(60).every((problems) => problems.includes("canvas.meets_in_loop")));
+  assert.deepEqual(
+    check(300).map((problems) => problems.includes("canvas.too_intricate")),
+    [true, ...Array(299).fill(false)],
+  );
 });

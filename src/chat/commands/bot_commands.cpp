@@ -117,7 +117,7 @@ void BotCommands::Check(workflows::Change& change) {
     if (IsBuiltInWord(command.keyword) ||
         (bot && bot->Help().enableBuiltinCmd && FindCommand({}, true, command.keyword).isBuiltIn))
         base::ThrowInvalid(std::string(texts_.Text(change.language, "conflict_with_builtin_cmd")),
-                           base::Because("other").At("command"));
+                           base::Because("other").At("command").OnPages("chatbots.built_in_command"));
     // Such as an "exact" one of two words.
     if (command.enabled && StartsByText(command) && !MatchesKeyword(command, command.keyword))
         base::ThrowInvalid(texts_.Text(change.language, "command_never_starts", command.keyword),
@@ -137,7 +137,9 @@ void BotCommands::Write(storage::Connection& connection, const workflows::Change
     const Platform* const platform = change.after ? bots_.OfTrigger(change.after->triggerApp) : nullptr;
     const ChatBot old = FindOf(connection, change.Id()).value_or(ChatBot());
     for (const auto& each : bots_.Platforms())
-        connection.Delete<ChatBot>("where workflow_id=? and bot=?", change.Id(), each->key);
+        // The binding of an account replaces its own row.
+        if (each.get() != platform || platform->HasCommands())
+            connection.Delete<ChatBot>("where workflow_id=? and bot=?", change.Id(), each->key);
     if (!platform || !platform->HasCommands()) return;
     ChatBot command = Read(*platform, change);
     // By its id, people find its figures, and it keeps its place before newer ones.
@@ -166,10 +168,11 @@ void BotCommands::RefuseHidden(storage::Connection& connection, const ChatBot& c
     };
     if (rival->project != command.project) refuse(std::string(texts_.Text(language, "command_taken_elsewhere")));
     if (command.keyword != kAnyText) refuse(texts_.Text(language, "command_taken", rival->name));
-    refuse(texts_.Text(
-        language,
-        command.isDefaultCred ? "default_credential_bindonce_global_trigger" : "credential_bindonce_global_trigger",
-        rival->name));
+    const char* const key =
+        command.isDefaultCred ? "default_credential_bindonce_global_trigger" : "credential_bindonce_global_trigger";
+    base::ThrowInvalid(
+        texts_.Text(language, key, rival->name),
+        base::Because("other").At("command").OnPages("chatbots.any_text_taken").With("name", rival->name));
 }
 
 void BotCommands::Follow(const workflows::Change& change) {

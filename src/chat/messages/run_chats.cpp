@@ -45,6 +45,8 @@ std::optional<RunChats::Origin> RunChats::OriginOf(const runs::Run& run) const {
         const json::Value data = json::Parse(run.IsTest() ? settings.Text("debug_data") : record.triggerData);
         if (!data.is_object()) return std::nullopt;
         return Origin{*platform, platform->Read(*bot, data.get_object())};
+    } catch (const storage::Unavailable&) {
+        throw;
     } catch (const base::Error& error) {
         base::log::Debug("no message has started {}: {}", run.Uid(), error.what());
         return std::nullopt;
@@ -99,18 +101,21 @@ bool RunChats::SaysNothing(const runs::Run& run) {
     return origin && origin->message.saysNothing;
 }
 
+std::vector<std::string> RunChats::FilesAtStartOf(const runs::Run& run) {
+    const workflows::Definition& definition = run.Definition();
+    const auto* const start = workflows::LiveStart(definition.Document(), run.Record().triggerApp);
+    if (!start) return {};
+    const std::lock_guard lock(run.mutex);
+    const runs::Instance* const begun = run.Newest(definition.Find(start->instId));
+    const json::Object* const output = begun && begun->output ? begun->output->if_object() : nullptr;
+    const json::Value* const files = output ? output->if_contains("files") : nullptr;
+    return files && files->is_array() ? json::To<std::vector<std::string>>(*files) : std::vector<std::string>();
+}
+
 std::vector<std::string> RunChats::FilesOf(const runs::Run& run) {
     const runs::Execution& record = run.Record();
-    if (const auto origin = OriginOf(run)) {
-        if (!origin->platform.HasCommands()) return {};
-        const workflows::Definition& definition = run.Definition();
-        const int start = definition.Find(workflows::LiveStart(definition.Document(), record.triggerApp)->instId);
-        const std::lock_guard lock(run.mutex);
-        const runs::Instance* const begun = run.Newest(start);
-        const json::Object* const output = begun && begun->output ? begun->output->if_object() : nullptr;
-        const json::Value* const files = output ? output->if_contains("files") : nullptr;
-        return files && files->is_array() ? json::To<std::vector<std::string>>(*files) : std::vector<std::string>();
-    }
+    if (const auto origin = OriginOf(run))
+        return origin->platform.HasCommands() ? FilesAtStartOf(run) : std::vector<std::string>();
     const std::string caller = !record.firstUid.empty() ? record.firstUid : run.link ? run.link->pUid : "";
     const runs::RunPtr before = caller.empty() ? nullptr : runs_.Reader().Load(record.project, caller);
     return before ? FilesOf(*before) : std::vector<std::string>();

@@ -113,7 +113,11 @@ void KefuBinding::Write(storage::Connection& connection, const workflows::Change
                 .enabled = change.after->enabled};
     if (row.name.empty()) row.name = change.after->name;
     if (const auto account = connection.Find<WeiXinKeFu>("where open_kfid=?", row.botId)) row.link = account->link;
+    const auto old = connection.Find<ChatBot>("where workflow_id=? and bot=?", row.workflowId, row.bot);
+    connection.Delete<ChatBot>("where workflow_id=? and bot=?", row.workflowId, row.bot);
+    if (old) row.id = old->id;
     connection.Insert(row);
+    if (old && old->botId == row.botId) connection.Update<ChatBot>("create_at=? where id=?", old->createAt, row.id);
 }
 
 void KefuBinding::Follow(const workflows::Change& change) {

@@ -13,7 +13,8 @@ struct Bot;
 struct ChatBot;
 
 // Binds a workflow to the account of the customer service whose messages start it. The account may be made with the
-// workflow. Its row is one of the commands (chat/commands/), which must be bound before this: they remove old rows.
+// workflow. Its row is one of the commands (chat/commands/), which must be bound before this: they remove rows of other
+// platforms. It was created when the workflow was bound to the account, and later saves keep that time.
 class KefuBinding final : public workflows::Binding {
 public:
     KefuBinding(storage::Databases& databases, Bots& bots, WecomKefu& platform, KefuAccounts& accounts)

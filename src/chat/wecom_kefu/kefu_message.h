@@ -37,12 +37,14 @@ struct KfImage {
 };
 BOOST_DESCRIBE_STRUCT(KfImage, (), (mediaId, mediaUrl))
 
+inline constexpr std::int64_t kFromCustomer = 3;
+
 struct KfMessage {
     std::string msgid;
     std::string openKfid;
     std::string externalUserid;  // the customer
     std::int64_t sendTime = 0;
-    std::int64_t origin = 0;  // 3: from the customer, 4: an event, 5: from somebody of the company
+    std::int64_t origin = 0;  // kFromCustomer; 4: an event, 5: from a colleague who serves the customer
     std::string servicerUserid;
     std::string msgtype;
     std::optional<KfText> text;

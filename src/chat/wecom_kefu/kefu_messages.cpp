@@ -34,8 +34,10 @@ BOOST_DESCRIBE_STRUCT(MessagePage, (), (nextCursor, hasMore, msgList))
 
 std::string CompanyOf(const Bot& bot) { return WecomKefu::AppOf(bot).id; }
 
-// Whether the workflow wants this kind of message. Only texts and events can be chosen.
+// Whether the workflow wants this kind of message. Only texts and events can be chosen. What a colleague writes to the
+// customer is for that one alone.
 bool Takes(const ChatBot& command, const KfMessage& message) {
+    if (message.msgtype != "event" && message.origin != kFromCustomer) return false;
     if (message.msgtype != "text" && message.msgtype != "event") return true;
     const std::string kind =
         message.msgtype == "text" ? "text" : "event/" + (message.event ? message.event->eventType : "");
@@ -152,7 +154,7 @@ std::optional<KefuMessages::Target> KefuMessages::TargetOf(const Bot& bot, const
         auto own = services_.bots.Find(services_.platform, command.project, command.credId);
         const auto workflow = services_.workflows.GetWorkflow(command.workflowId);
         if (own && workflow && CompanyOf(*own) == CompanyOf(bot))
-            return Target{std::move(command), *std::move(own), workflow->user, workflow->createAt};
+            return Target{std::move(command), *std::move(own), workflow->user};
         base::log::Warning("the workflow {} is bound to an account of another company", command.workflowId);
     }
     return std::nullopt;
@@ -169,8 +171,9 @@ void KefuMessages::Receive(const Target& target, const json::Value& data) try {
     if (!Takes(command, message))
         return base::log::Debug("workflowId:{}, chatbot:{}, msgType:{} not in allowed:{}, ignore", command.workflowId,
                                 command.id, message.msgtype, command.msgType);
-    // At first, WeCom hands out what customers have written in the last days.
-    if (base::Time(std::chrono::seconds(message.sendTime)) < target.since - kClockDifference) return;
+    // At first, WeCom hands out what customers have written in the last days, before the workflow was bound to the
+    // account.
+    if (base::Time(std::chrono::seconds(message.sendTime)) < command.createAt - kClockDifference) return;
     if (services_.log.WasHandled(command.botId, message.msgid)) return;
     if (message.msgtype == "image" && message.image) message.image->mediaUrl = Download(target, message.image->mediaId);
     const ChatMessage read = services_.platform.Read(target.bot, json::ToValue(message).get_object());

@@ -64,7 +64,6 @@ private:
         ChatBot command;
         Bot bot;
         std::string user;  // the workflow's
-        base::Time since;  // the workflow exists
     };
 
     void PullInTurn(const Bot& bot, const std::string& open_kfid, const std::string& token);

@@ -1,12 +1,26 @@
 #include "chat/wecom_kefu/wecom_kefu.h"
 
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+
+#include <algorithm>
+#include <array>
+
+#include "base/log/log.h"
 #include "chat/bots/long_texts.h"
+#include "chat/platforms/post.h"
 #include "chat/wecom_kefu/kefu_message.h"
+#include "state/cache.h"
 
 namespace chat {
 namespace {
 
 constexpr std::size_t kMaxKefuText = 2048;
+// So many messages WeCom takes for each one of the customer, and for so long.
+constexpr std::int64_t kMaxAnswers = 5;
+constexpr std::int64_t kAnswerSeconds = 48 * 3600;
+
+std::string AnswersKey(const Chat& chat) { return "kefu_answers#" + chat.bot.id + "#" + chat.replyTo; }
 
 }  // namespace
 
@@ -21,7 +35,10 @@ ChatMessage WecomKefu::Read(const Bot& bot, const json::Object& data) const {
     Bot account = bot;
     account.id = message.openKfid;
     return {.id = message.msgid,
-            .chat = {std::move(account), message.externalUserid, message.msgid},
+            .chat = {.bot = std::move(account),
+                     .id = message.externalUserid,
+                     .replyTo = message.msgid,
+                     .greeting = message.event ? message.event->welcomeCode : ""},
             .sender = message.externalUserid,
             .text = message.text ? message.text->content : "",
             .isEvent = message.msgtype == "event",
@@ -30,20 +47,73 @@ ChatMessage WecomKefu::Read(const Bot& bot, const json::Object& data) const {
             .data = json::Text(data)};
 }
 
-json::Object WecomKefu::Send(const Chat& chat, std::string_view kind, const json::Object& content,
-                             std::stop_token stop) {
-    json::Object message{{"touser", chat.id}, {"open_kfid", chat.bot.id}};
-    if (!chat.replyTo.empty()) message["msgid"] = chat.replyTo;
-    message[kind] = content;
-    message["msgtype"] = kind;
-    return api_.Post(AppOf(chat.bot), "/cgi-bin/kf/send_msg", message, std::move(stop));
+bool WecomKefu::IsForColleague(const base::Error& error) {
+    const auto* const refusal = dynamic_cast<const Refusal*>(&error);
+    return refusal && refusal->PlatformCode() == std::to_string(kForColleague);
 }
 
-void WecomKefu::SendText(Chat chat, const std::string& text, const std::stop_token& stop) {
-    for (const std::string& piece : Split(text, kMaxKefuText)) {
-        WeixinApi::Require(Send(chat, "text", {{"content", piece}}, stop));
-        chat.replyTo.clear();  // which may be named once
+// How many answers the message has that this chat is about.
+std::int64_t WecomKefu::AnswersTo(const Chat& chat) try {
+    return static_cast<std::int64_t>(cache_.GetCacheValueFloat64(AnswersKey(chat)).value_or(0));
+} catch (const base::Error& error) {
+    base::log::Debug("can't tell how many answers {} has: {}", chat.replyTo, error.what());
+    return 0;
+}
+
+// Counts one more, before it is sent: another one may go out at the same time. Without the cache, each is the first.
+std::int64_t WecomKefu::BeginAnswer(const Chat& chat) try {
+    return cache_.CountTogether(std::array{state::Cache::Counter{AnswersKey(chat), kAnswerSeconds}}).front();
+} catch (const base::Error& error) {
+    base::log::Debug("can't count the answers to {}: {}", chat.replyTo, error.what());
+    return 1;
+}
+
+// WeCom hasn't taken the answer with this number.
+void WecomKefu::WithdrawAnswer(const Chat& chat, std::int64_t number) try {
+    cache_.SetCacheValue(AnswersKey(chat), std::to_string(number - 1), kAnswerSeconds);
+} catch (const base::Error& error) {
+    base::log::Debug("can't count the answers to {}: {}", chat.replyTo, error.what());
+}
+
+// Nothing when the time for a greeting is over.
+std::optional<json::Object> WecomKefu::Greet(const Chat& chat, const json::Object& text,
+                                             const std::stop_token& stop) try {
+    return api_.Call(AppOf(chat.bot), "/cgi-bin/kf/send_msg_on_event",
+                     {{"code", chat.greeting}, {"msgtype", "text"}, {"text", text}}, stop);
+} catch (const Refusal& refusal) {
+    if (refusal.IsBusy()) throw;
+    base::log::Info("[{}] {} can't be greeted any more: {}", key, chat.id, refusal.what());
+    return std::nullopt;
+}
+
+json::Object WecomKefu::Send(const Chat& chat, std::string_view kind, const json::Object& content,
+                             const std::stop_token& stop) {
+    const std::int64_t number = BeginAnswer(chat);
+    const bool is_first = number == 1;
+    try {
+        if (is_first && kind == "text" && !chat.greeting.empty())
+            if (auto answer = Greet(chat, content, stop)) return *std::move(answer);
+        json::Object message{{"touser", chat.id}, {"open_kfid", chat.bot.id}};
+        if (is_first && !chat.replyTo.empty()) message["msgid"] = chat.replyTo;  // which may be named once
+        message[kind] = content;
+        message["msgtype"] = kind;
+        return api_.Call(AppOf(chat.bot), "/cgi-bin/kf/send_msg", message, stop);
+    } catch (const Refusal&) {
+        WithdrawAnswer(chat, number);
+        throw;
     }
+}
+
+void WecomKefu::SendText(const Chat& chat, const std::string& text, const std::stop_token& stop) {
+    std::vector<std::string> pieces = Split(text, kMaxKefuText);
+    const std::int64_t max = chat.greeting.empty() ? kMaxAnswers : 1;
+    const auto left = static_cast<std::size_t>(std::max<std::int64_t>(max - AnswersTo(chat), 1));
+    if (pieces.size() > left) {
+        const auto last = pieces.begin() + static_cast<std::ptrdiff_t>(left) - 1;
+        *last = Truncated(fmt::format("{}", fmt::join(last, pieces.end(), "\n")), kMaxKefuText, " …");
+        pieces.resize(left);
+    }
+    for (const std::string& piece : pieces) Send(chat, "text", {{"content", piece}}, stop);
 }
 
 void WecomKefu::Say(const Chat& chat, const std::string&, const std::string& markdown, const std::stop_token& stop) {
@@ -51,8 +121,7 @@ void WecomKefu::Say(const Chat& chat, const std::string&, const std::string& mar
 }
 
 void WecomKefu::SendFile(const Chat& chat, const base::NamedFile& file) {
-    const std::string id = api_.UploadTmpFile(AppOf(chat.bot), "file", file.name, file.content);
-    WeixinApi::Require(Send(chat, "file", {{"media_id", id}}));
+    Send(chat, "file", {{"media_id", api_.UploadTmpFile(AppOf(chat.bot), "file", file.name, file.content)}});
 }
 
 }  // namespace chat

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+#include <optional>
 #include <stop_token>
 #include <string>
 #include <string_view>
@@ -15,7 +17,8 @@ class WecomKefu final : public Platform {
 public:
     WecomKefu(http::Client& client, const std::string& address, state::Cache& cache, const ChatTexts& texts)
         : Platform("weixin-kefu", "weixin-kefu-trigger", "weixin-work", "WeCom customer service", texts),
-          api_(client, address, WeixinApi::Service::WeCom, cache) {}
+          api_(client, address, WeixinApi::Service::WeCom, cache),
+          cache_(cache) {}
 
     static WeixinApp AppOf(const Bot& bot) {
         const auto& app = bot.As<accounts::WeiXinWork>();
@@ -31,16 +34,28 @@ public:
     bool HasFolder() const override { return false; }
     ChatMessage Read(const Bot& bot, const json::Object& data) const override;
 
-    // Sends content of a kind, such as {"content": ...} of "text", and returns WeCom's answer, whatever it says.
-    json::Object Send(const Chat& chat, std::string_view kind, const json::Object& content, std::stop_token stop = {});
-    // In pieces if it is too long for one message.
-    void SendText(Chat chat, const std::string& text, const std::stop_token& stop);
+    // Sends content of a kind, such as {"content": ...} of "text", and returns WeCom's answer. Throws Error when WeCom
+    // doesn't take it.
+    json::Object Send(const Chat& chat, std::string_view kind, const json::Object& content,
+                      const std::stop_token& stop = {});
+    // In pieces if it is too long for one message. Where more are needed than WeCom takes, the last one ends with a
+    // mark.
+    void SendText(const Chat& chat, const std::string& text, const std::stop_token& stop);
+    // By this code WeCom refuses a message while a colleague serves the customer.
+    static constexpr int kForColleague = 95018;
+    static bool IsForColleague(const base::Error& error);
     void Say(const Chat& chat, const std::string& title, const std::string& markdown,
              const std::stop_token& stop) override;
     void SendFile(const Chat& chat, const base::NamedFile& file) override;
 
 private:
+    std::optional<json::Object> Greet(const Chat& chat, const json::Object& text, const std::stop_token& stop);
+    std::int64_t AnswersTo(const Chat& chat);
+    std::int64_t BeginAnswer(const Chat& chat);
+    void WithdrawAnswer(const Chat& chat, std::int64_t number);
+
     WeixinApi api_;
+    state::Cache& cache_;  // holds how many answers each message has
 };
 
 }  // namespace chat

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "ai/bundle.h"
+#include "ai/history/chat_history.h"
 #include "base/text/values.h"
 #include "chat/bots/chat_files.h"
 #include "chat/bundle.h"
@@ -22,17 +24,19 @@ constexpr std::size_t kMaxMedia = 20 << 20;  // what WeCom takes
 constexpr std::string_view kMediaKinds[] = {"image", "file", "video"};
 
 // Answers the customer whose message has started the run. After a crash it does so again: a second message is better
-// than none.
+// than none. While a colleague serves him, it leaves the answer to that one.
 class SendWeixinKefuMessage final : public engine::BaseApp {
 public:
     SendWeixinKefuMessage(const engine::NodeSetup& setup, const config::CmdFlag& settings, http::Client& client,
-                          const chat::ChatFiles& files, chat::RunChats& chats, chat::WecomKefu& wecom)
+                          const chat::ChatFiles& files, chat::RunChats& chats, chat::WecomKefu& wecom,
+                          ai::ChatHistory& history)
         : BaseApp(setup),
           settings_(settings),
           client_(client),
           files_(files),
           chats_(chats),
           wecom_(wecom),
+          history_(history),
           kind_(Settings().Text("msg_type")) {}
 
     engine::Outcome Run() override {
@@ -47,11 +51,19 @@ public:
         } catch (const storage::Unavailable&) {
             throw;  // the engine repeats the step
         } catch (const base::Error& error) {
+            if (chat::WecomKefu::IsForColleague(error)) return LeaveToColleague(error);
             return Fail(error.what(), base::ReasonOf(error, base::Because("other").Quoting(error.what())));
         }
     }
 
 private:
+    // What an agent has said here remains unheard, so it must not go on from there.
+    engine::Outcome LeaveToColleague(const base::Error& refusal) {
+        Warn(fmt::format("a colleague serves the customer: {}", refusal.what()));
+        history_.ForgetAnswers(Execution().Record().project, Execution().Uid());
+        return Done(json::Object{{"errcode", chat::WecomKefu::kForColleague}, {"errmsg", refusal.what()}});
+    }
+
     engine::Outcome Send(const chat::Chat& chat) {
         if (kind_ == "text") {
             const std::string text = Settings().Text("text");
@@ -96,6 +108,7 @@ private:
     const chat::ChatFiles& files_;
     chat::RunChats& chats_;
     chat::WecomKefu& wecom_;
+    ai::ChatHistory& history_;
     const std::string kind_;
 };
 
@@ -103,7 +116,8 @@ private:
 
 void AddSendWeixinKefuMessage(engine::Factory& factory, const Services& services) {
     factory.Add<SendWeixinKefuMessage>("send-weixin-kefu-message", services.settings, services.client,
-                                       services.chat.files, services.chat.runChats, services.chat.wecomKefu);
+                                       services.chat.files, services.chat.runChats, services.chat.wecomKefu,
+                                       services.ai.chatHistory);
 }
 
 }  // namespace nodes

@@ -9,6 +9,12 @@ import { readForm } from "./telegram.mjs";
 const isPicture = (content) => ["ffd8ff", "89504e"].includes(content.subarray(0, 3).toString("hex"));
 const id = (prefix) => prefix + randomBytes(12).toString("hex");
 
+// So many messages may follow on each one of a customer, and for so many seconds.
+const maxAnswers = 5;
+const timeToAnswer = 48 * 3600;
+const timeToGreet = 20_000;
+const secondsNow = () => Math.floor(Date.now() / 1000);
+
 class Refusal extends Error {
   constructor(errcode, errmsg) {
     super(errmsg);
@@ -24,9 +30,12 @@ const refuse = (...reason) => {
 //   app              { id, secret, agent, token, aesKey }: what the company enters on the server
 //   accounts         by their ids: { name, link, messages }
 //   addAccount(name) makes one and gives its id
-//   write(server, account, message)  a customer writes; resolves to how the server takes the announcement
+//   write(server, account, message)  a customer writes; resolves to how the server takes the announcement. A message
+//                    with the origin 5 is a colleague's, who serves the customer.
+//   enter(server, account, customer)  the same for a customer who opens the chat and may be greeted
 //   announce(server, account)        the same without a new message
-//   sent             what the server has sent to customers
+//   sent             what the server has sent to customers; a greeting names its `code`
+//   served           the customers whom colleagues serve
 //   media            the content of files, by their ids
 //   tokens           how many access tokens were given
 //   expire()         none of them is valid any more
@@ -36,7 +45,10 @@ const refuse = (...reason) => {
 export async function playWecom() {
   const app = { id: id("ww"), secret: id("s"), agent: "1000002", token: id("t"), aesKey: id("0").padEnd(43, "Z") };
   const peer = { app, accounts: {}, sent: [], media: {}, tokens: 0, fail: [], busy: [], pageSize: 100, pulls: [] };
+  peer.served = new Set();
   const announced = new Map();
+  const greetings = new Map(); // whom, and until when, by their codes
+  const answers = new Map(); // how many, by account and customer
   let access;
 
   const accountOf = ({ open_kfid }) => peer.accounts[open_kfid] ?? refuse(95000, "invalid open_kfid");
@@ -87,13 +99,27 @@ export async function playWecom() {
     },
     "kf/send_msg": ({ touser, msgid, msgtype, ...call }) => {
       if (peer.busy.length) refuse(peer.busy.shift(), "system busy");
-      const account = accountOf(call);
-      if (!account.messages.some((message) => (message.event ?? message).external_userid === touser))
-        refuse(95018, "the customer hasn't written within 48 hours");
+      const { messages } = accountOf(call);
+      const written = messages.filter(({ external_userid, origin }) => external_userid === touser && origin === 3);
+      const conversation = `${call.open_kfid} ${touser}`;
+      const answered = answers.get(conversation) ?? 0;
+      if (peer.served.has(touser)) refuse(95018, "a colleague serves the customer");
+      if (!(written.at(-1)?.send_time > secondsNow() - timeToAnswer)) refuse(95002, "the customer hasn't written");
+      if (answered >= maxAnswers * written.length) refuse(95001, "too many messages to the customer");
       if (msgid && !/^[\w-]{1,32}$/.test(msgid)) refuse(40058, "invalid msgid");
       (contents[msgtype] ?? refuse(40008, "invalid message type"))(call[msgtype] ?? {});
+      answers.set(conversation, answered + 1);
       peer.sent.push({ touser, msgid, msgtype, ...call });
       return { msgid };
+    },
+    "kf/send_msg_on_event": ({ code, msgtype, ...call }) => {
+      const { until, ...customer } = greetings.get(code) ?? refuse(40058, "invalid code");
+      if (Date.now() > until) refuse(40058, "the code has expired");
+      if (msgtype !== "text") refuse(40008, "invalid message type");
+      contents.text(call.text ?? {});
+      greetings.delete(code);
+      peer.sent.push({ ...customer, code, msgtype, ...call });
+      return { msgid: id("m") };
     },
   };
 
@@ -103,7 +129,7 @@ export async function playWecom() {
     if (kind === "image" && !isPicture(content)) refuse(40009, "invalid image");
     const media_id = id("media");
     peer.media[media_id] = { kind, name, content };
-    return { type: kind, media_id, created_at: String(Math.floor(Date.now() / 1000)) };
+    return { type: kind, media_id, created_at: String(secondsNow()) };
   };
 
   const server = createServer(async (call, response) => {
@@ -158,7 +184,7 @@ export async function playWecom() {
     announced.set(token, Date.now());
     const { query, body } = sealed(
       app,
-      `<xml><ToUserName><![CDATA[${app.id}]]></ToUserName><CreateTime>${Math.floor(Date.now() / 1000)}</CreateTime>` +
+      `<xml><ToUserName><![CDATA[${app.id}]]></ToUserName><CreateTime>${secondsNow()}</CreateTime>` +
         "<MsgType><![CDATA[event]]></MsgType><Event><![CDATA[kf_msg_or_event]]></Event>" +
         `<Token><![CDATA[${token}]]></Token><OpenKfId><![CDATA[${account}]]></OpenKfId></xml>`,
       `<ToUserName><![CDATA[${app.id}]]></ToUserName><AgentID><![CDATA[${app.agent}]]></AgentID>`,
@@ -171,11 +197,17 @@ export async function playWecom() {
     return answer.ok ? (await answer.text()).trim() : answer.status;
   };
   peer.write = (to, account, message) => {
-    const from = { external_userid: "wm-ada", open_kfid: account, origin: 3 };
+    const from = { external_userid: "wm-ada", open_kfid: account, origin: message.msgtype === "event" ? 4 : 3 };
     const written = typeof message === "string" ? { msgtype: "text", text: { content: message } } : message;
-    const send_time = Math.floor(Date.now() / 1000);
-    peer.accounts[account].messages.push({ msgid: id("m"), send_time, ...from, ...written });
+    peer.accounts[account].messages.push({ msgid: id("m"), send_time: secondsNow(), ...from, ...written });
     return peer.announce(to, account);
+  };
+  peer.enter = (to, account, external_userid) => {
+    const customer = { touser: external_userid, open_kfid: account };
+    const welcome_code = id("c");
+    greetings.set(welcome_code, { ...customer, until: Date.now() + timeToGreet });
+    const event = { event_type: "enter_session", welcome_code, external_userid, open_kfid: account };
+    return peer.write(to, account, { msgtype: "event", external_userid: "", open_kfid: "", event });
   };
   peer.stop = () => {
     server.close();

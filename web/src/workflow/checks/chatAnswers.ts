@@ -32,3 +32,18 @@ export function repeatedAnswers(workflow: Workflow): Map<string, Node> {
       .flatMap((node) => agents.filter((agent) => repeats(node, agent)).map((agent) => [node.instId, agent] as const)),
   );
 }
+
+// Customers of WeCom's customer service hear only what such a node says.
+export const answersCustomers = "send-weixin-kefu-message";
+
+// The agents of a workflow for these customers that lacks the node, so that people wait in vain.
+export function unheardAgents(workflow: Workflow): Node[] {
+  if (liveStart(workflow)?.template !== "weixin-kefu-trigger") return [];
+  const nodes = workflow.apps.filter(({ isIgnore }) => !isIgnore);
+  if (nodes.some(({ template }) => template === answersCustomers)) return [];
+  return nodes.filter((node) => talksInChats(node) || has(node.template, "agent_uid"));
+}
+
+// People write commands with a slash. A word without one starts its workflow, but only when somebody writes it so.
+export const lacksSlash = ({ template, parameters }: Node, setting: string): boolean =>
+  setting === "command" && Boolean(botCredential(template)) && /^[a-z]/i.test(asText(parameters[setting]).trim());

@@ -21,7 +21,7 @@ import { asText, expressionsIn, sourceOf } from "../values/expression";
 import { isJson } from "../values/json";
 import { scheduleProblem } from "../values/schedule";
 import { readTable, tables } from "../values/tables";
-import { repeatedAnswers } from "./chatAnswers";
+import { answersCustomers, repeatedAnswers, unheardAgents } from "./chatAnswers";
 import { deadEndsAfterFailures, meetingsInLoops } from "./flow";
 import { closedJoins, earlyMeetings } from "./joins";
 
