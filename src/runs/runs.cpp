@@ -167,6 +167,7 @@ std::string Runs::Create(StartRequest&& request, std::optional<SubExecution> lin
     const bool is_test = request.kind == StartKind::Test;
     const IfUnclear if_unclear = request.ifUnclear;
     const ExtraWrite extra_write = std::move(request.extraWrite);
+    std::function<void()> when_aborted = std::move(request.whenAborted);
     const RunPtr run = Accept(std::move(request));
     const bool must_be_seen = !is_test && !run->Definition().AllowsRepeatedRuns();
     const bool is_exclusive = may_be_left_out && must_be_seen;
@@ -187,7 +188,7 @@ std::string Runs::Create(StartRequest&& request, std::optional<SubExecution> lin
                            run->Record().workflowId, run->Record().name, open.count);
         return {};
     } catch (const storage::UnclearCommit&) {
-        if (if_unclear == IfUnclear::Abort) AbortUnclearStart(*run);
+        if (if_unclear == IfUnclear::Abort) AbortUnclearStart(*run, std::move(when_aborted));
         throw;
     }
     return run->Uid();
@@ -232,11 +233,12 @@ void Runs::BeginOrAbort(std::span<const RunPtr> runs) {
 }
 
 // If the run was stored after all, the tick finds it; this signal aborts it before it starts.
-void Runs::AbortUnclearStart(const Run& run) {
+void Runs::AbortUnclearStart(const Run& run, std::function<void()> done) {
     sender_.SendUntilDone({.project = run.Record().project,
                            .uid = run.Uid(),
                            .kind = std::string(RunSignal::kAbort),
-                           .data = "the database went away while the run was accepted, and its caller got an error"});
+                           .data = "the database went away while the run was accepted, and its caller got an error"},
+                          {}, std::move(done));
 }
 
 std::string Runs::Call(StartRequest request, ResultHandler answer, std::chrono::milliseconds timeout) {

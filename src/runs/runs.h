@@ -99,7 +99,7 @@ private:
     bool Keeps(Run& run);
     void Begin(std::span<const RunPtr> runs, const Write& also = {});
     void BeginOrAbort(std::span<const RunPtr> runs);
-    void AbortUnclearStart(const Run& run);
+    void AbortUnclearStart(const Run& run, std::function<void()> done = {});
     void AnswerUnsaved();
     void OnTimeout(const RunPtr& run);
     bool Control(RunSignal signal);

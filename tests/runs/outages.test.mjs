@@ -7,12 +7,14 @@ import { join } from "node:path";
 import { after, before, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
 import { mysqlSettings, startDatabase } from "../support/databases.mjs";
+import { startModels } from "../support/models/peer.mjs";
 import { startRelay } from "../support/relay.mjs";
 import { startServer } from "../support/server.mjs";
-import { administrator } from "../api/people.mjs";
+import { addKey, messagesOf, say } from "../agents/chats.mjs";
+import { administrator, person } from "../api/people.mjs";
 import { until } from "../api/trials.mjs";
 
-let database, relay, server, owner, peer;
+let database, models, relay, server, owner, peer;
 const calls = []; // the paths that the peer was asked for
 let workflows = 0;
 let beforeAnswer = async () => {};
@@ -20,8 +22,11 @@ let beforeAnswer = async () => {};
 before(async () => {
   database = await startDatabase("mariadb");
   relay = await startRelay(database.account);
-  server = await startServer({ settings: mysqlSettings({ ...database.account, port: relay.port }) });
+  models = await startModels();
+  const settings = [mysqlSettings({ ...database.account, port: relay.port }), models.settings].join("\n");
+  server = await startServer({ settings });
   owner = await administrator(server);
+  owner.project = (await owner.post("/v1/user/info")).defaultProjectUuid;
   peer = createServer(async (request, answer) => {
     calls.push(request.url);
     await beforeAnswer();
@@ -33,6 +38,7 @@ before(async () => {
 after(async () => {
   await server?.stop();
   relay?.stop();
+  models?.stop();
   peer?.close();
   await database?.stop();
 });
@@ -116,6 +122,26 @@ test("a run whose caller got an error for a lost commit ends without having begu
   assert.ok(!calls.includes("/lost/unheard-of"));
 });
 
+test("whoever sends an event that can't be stored hears so by the status, and may repeat it", async () => {
+  const id = await chain("events", request("event"));
+  const path = `/v1/api/${owner.project}/m/f${workflows}`;
+  const sender = person(server);
+  const send = (word) => sender.send("POST", path, JSON.stringify(word));
+  assert.equal((await send("early")).status, 200);
+  relay.down();
+  const refused = await send("refused");
+  relay.up();
+  assert.deepEqual([refused.status, JSON.parse(refused.body).response.error.code], [503, "internalError"]);
+  const lost = relay.loseCommitAnswer("unclear");
+  const unclear = await send("unclear");
+  await lost;
+  assert.equal(unclear.status, 503);
+  await until(async () => (await send("late")).status === 200, "the database is back");
+  const { list } = await owner.post("/v1/execution/list", { workflowId: id, offset: 0, limit: 10 });
+  for (const run of list) await endOf(run.uid);
+  assert.ok(!calls.some((call) => /refused|unclear/.test(call)));
+});
+
 test("a child whose commit was lost runs once, and its parent goes on", async () => {
   const child = await chain("unheard-of child", request("child"));
   const id = await chain("parent", ["workflow-execute", { child_workflow_id: child, operation: "sync", data: "x" }]);
@@ -130,4 +156,23 @@ test("a second server in the same folder doesn't start on MySQL either", () => {
   const second = spawnSync(join(server.folder, "quenrift"), { cwd: server.folder, encoding: "utf8", timeout: 10_000 });
   assert.equal(second.status, 1);
   assert.match(second.stdout + second.stderr, /another server already runs in this folder/);
+});
+
+test("what an agent does and says during an outage is kept, and once", async () => {
+  await addKey(owner, models);
+  let lost;
+  models.answer = ({ messages }) => {
+    if (messages.at(-1).role === "tool") {
+      lost = relay.loseCommitAnswer("There are two.");
+      return { text: "There are two." };
+    }
+    relay.down();
+    setTimeout(relay.up, 3000);
+    return { text: "I count.", calls: [{ name: "bash", args: { command: "echo two" } }] };
+  };
+  const { session, text, error } = await say(owner, "How many?");
+  await lost;
+  assert.deepEqual([text, error], ["I count.There are two.", ""]);
+  const kept = (await messagesOf(owner, session)).map(({ role, content }) => `${role} ${content.trim()}`);
+  assert.deepEqual(kept, ["user How many?", "assistant I count.", "tool two", "assistant There are two."]);
 });

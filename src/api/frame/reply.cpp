@@ -62,7 +62,7 @@ void Reply::Send(const Result& result) const {
     SendEnvelope(SuccessBody(*result.value));
 }
 
-void Reply::Fail(std::exception_ptr error) const {
+void Reply::Fail(std::exception_ptr error, bool is_undone) const {
     std::string code(base::codes::kInternal);
     std::string message = code;
     std::string cause;
@@ -85,7 +85,7 @@ void Reply::Fail(std::exception_ptr error) const {
         base::log::Error("{} failed: {}", state_->route, message == code ? cause : message + ": " + cause);
     else Log(code);
     const bool may_succeed = code == base::codes::kInternal || code == base::codes::kTooManyRequest;
-    SendEnvelope(ErrorBody(code, message, reason), state_->retried && may_succeed ? 503 : 200);
+    SendEnvelope(ErrorBody(code, message, reason), is_undone || (state_->retried && may_succeed) ? 503 : 200);
 }
 
 // Answers hold secrets and what people say, so the log gets nothing of them.
@@ -104,6 +104,8 @@ std::unique_ptr<http::Stream> Reply::Begin(http::Response head) const {
     for (const auto& [name, value] : state_->headers.Fields()) head.headers.Add(name, value);
     return state_->answer.Begin(std::move(head));
 }
+
+bool Reply::HasLeft() const { return state_->answer.HasLeft(); }
 
 void Reply::SendEnvelope(std::string body, int status) const {
     http::Response response;

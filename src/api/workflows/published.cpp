@@ -10,6 +10,7 @@
 #include "config/settings.h"
 #include "runs/places/caller_places.h"
 #include "runs/runs.h"
+#include "storage/database.h"
 #include "workflows/bindings/trigger_tokens.h"
 #include "workflows/document/node_types.h"
 
@@ -119,7 +120,7 @@ void PublishedApi::RefuseUnknown(const http::Request& request) {
 }
 
 void PublishedApi::Register(Routes& routes) {
-    const auto call = [this](const Caller& caller, const http::Request& request, const Reply& reply) {
+    const auto begin = [this](const Caller& caller, const http::Request& request, const Reply& reply) {
         const auto target = tokens_.GetWebHookByToken(request.method + " " + request.path);
         if (!target || !target->api) RefuseUnknown(request);
         if (!target->workflow.enabled) throw base::Error(kNotEnabled);
@@ -129,14 +130,26 @@ void PublishedApi::Register(Routes& routes) {
         // Only now is the body parsed, which takes many times its size.
         runs::StartRequest start = StartOf(target->workflow, request);
         places_.Mark(start, caller.clientAddress);
-        if (!types_.Traits(target->workflow.triggerApp).callerWaits)
+        if (!types_.Traits(target->workflow.triggerApp).callerWaits) {
+            start.whenAborted = [reply] { reply.FailUndone(std::make_exception_ptr(storage::Unavailable("aborted"))); };
             return reply.Send(Ok(json::Object{{"uid", runs_.CreateExecution(std::move(start))}}));
-        Wait(std::move(start), [reply](std::string body) {
+        }
+        Wait(std::move(start), [reply](std::string body, const std::string&) {
             http::Response response;
             response.headers.Add("Content-Type", "application/json; charset=utf-8");
             response.body = std::move(body);
             reply.SendRaw(std::move(response));
         });
+    };
+    // Many senders take status 200 for a delivery, and repeat what gets another one.
+    const auto call = [begin](const Caller& caller, const http::Request& request, const Reply& reply) {
+        try {
+            begin(caller, request, reply);
+        } catch (const storage::UnclearCommit&) {
+            // The caller is answered once it is certain that the run doesn't begin.
+        } catch (const storage::Unavailable&) {
+            reply.FailUndone(std::current_exception());
+        }
     };
     const RouteOptions options{
         Right::Public, {.session = SessionUse::Ignore, .projectInPath = true, .largeBody = true, .forPages = true}};
@@ -153,14 +166,17 @@ void PublishedApi::Register(Routes& routes) {
 }
 
 void PublishedApi::Call(const workflows::Workflow& workflow, const http::Request& request, bool by_stranger,
-                        std::function<void(std::string)> answer) {
+                        AnswerHandler answer) {
     runs::StartRequest start = StartOf(workflow, request);
     start.byStranger = by_stranger;
     Wait(std::move(start), std::move(answer));
 }
 
-void PublishedApi::Wait(runs::StartRequest request, std::function<void(std::string)> answer) {
-    auto hear = [answer = std::move(answer)](runs::Result run) { answer(AnswerOf(std::move(run))); };
+void PublishedApi::Wait(runs::StartRequest request, AnswerHandler answer) {
+    auto hear = [answer = std::move(answer)](runs::Result run) {
+        const std::string uid = run.uid;
+        answer(AnswerOf(std::move(run)), uid);
+    };
     runs_.Call(std::move(request), std::move(hear), kCallTimeout);
 }
 

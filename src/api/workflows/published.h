@@ -38,13 +38,14 @@ public:
     void Register(Routes& routes);
 
     // Runs a workflow as if the request had come to its address, without asking who may call it. `answer` gets the text
-    // that the address would have answered, on any thread.
+    // that the address would have answered, and the run's uid, on any thread.
+    using AnswerHandler = std::function<void(std::string body, const std::string& uid)>;
     void Call(const workflows::Workflow& workflow, const http::Request& request, bool by_stranger,
-              std::function<void(std::string body)> answer);
+              AnswerHandler answer);
 
 private:
     [[noreturn]] void RefuseUnknown(const http::Request& request);
-    void Wait(runs::StartRequest request, std::function<void(std::string body)> answer);
+    void Wait(runs::StartRequest request, AnswerHandler answer);
 
     const config::CmdFlag& settings_;
     const workflows::NodeTypes& types_;

@@ -76,6 +76,8 @@ struct StartRequest {
     // Not for `Runs::Call`, which may store the run only at its end.
     ExtraWrite extraWrite;
     IfUnclear ifUnclear = IfUnclear::Abort;
+    // Called, on any thread, once it is certain that a run that was to be aborted doesn't begin.
+    std::function<void()> whenAborted = {};
 };
 
 // Starts the workflow of an earlier run as it is stored now, and does with the data what that run would have done: what

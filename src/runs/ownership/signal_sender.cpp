@@ -18,15 +18,17 @@ bool SignalSender::Send(storage::Connection& connection, RunSignal signal) {
     return open.has_value();
 }
 
-void SignalSender::SendUntilDone(RunSignal signal, std::function<void(bool is_stored)> hear) {
-    background_.Later([this, signal = std::move(signal), hear = std::move(hear)] {
+void SignalSender::SendUntilDone(RunSignal signal, std::function<void(bool is_stored)> hear,
+                                 std::function<void()> done) {
+    background_.Later([this, signal = std::move(signal), hear = std::move(hear), done = std::move(done)] {
         bool is_stored = false;
         try {
             is_stored =
                 databases_.OfProject(signal.project)
                     .Write([&](storage::Connection& connection) { return Send(connection, signal); }, kRunIsolation);
+            if (done) done();
         } catch (const storage::Unavailable&) {
-            background_.At(base::SteadyNow() + kRetryPause, [this, signal] { SendUntilDone(signal); });
+            background_.At(base::SteadyNow() + kRetryPause, [this, signal, done] { SendUntilDone(signal, {}, done); });
         }
         if (hear) hear(is_stored);
     });

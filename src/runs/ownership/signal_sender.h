@@ -21,8 +21,10 @@ public:
     // Within a transaction in the run's database. False when the run has no row in `open_run`.
     bool Send(storage::Connection& connection, RunSignal signal);
     // In a transaction of its own, in the background, again and again while the database is unreachable.
-    // `hear` is called after the first try: whether the signal is stored for an open run.
-    void SendUntilDone(RunSignal signal, std::function<void(bool is_stored)> hear = {});
+    // `hear` is called after the first try: whether the signal is stored for an open run. `done` is called once that is
+    // certain, after whatever number of tries.
+    void SendUntilDone(RunSignal signal, std::function<void(bool is_stored)> hear = {},
+                       std::function<void()> done = {});
 
 private:
     storage::Databases& databases_;
