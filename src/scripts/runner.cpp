@@ -266,8 +266,10 @@ Command Runner::CommandForMember(const Member& member, std::vector<std::string> 
     std::error_code missing;
     // From now on, no link in its place is followed.
     const fs::path folder = fs::canonical(member.folder, missing);
-    if (missing || !base::IsWithin(space, folder)) Fail(member.folder.native() + " is no folder of the project");
     const bool reads_all = member.reach == Member::Reach::ReadingProject;
+    // Administrators may have an agent work elsewhere, but never somebody who may only read the project.
+    if (missing || (reads_all && !base::IsWithin(space, folder)))
+        Fail(member.folder.native() + " is no folder of the project");
     // Whoever may put files into a program's home decides what it runs. No project's id begins with the sign.
     const std::string name = reads_all ? fmt::format("@{}@{}@{}", member.purpose, member.project, member.user)
                                        : HomeFor(member.project, folder);

@@ -1,7 +1,8 @@
 // Customers talk an agent into whatever they like: it reaches what the workflow's author has given it, and nothing else.
 import assert from "node:assert/strict";
 import { createServer } from "node:http";
-import { mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
 import { colleague, password, person, query } from "../api/people.mjs";
@@ -160,6 +161,35 @@ test("whoever begins a run decides whether the default agent manages the server"
   }
 });
 
+test("an agent whose folder lies elsewhere, or whose helper has another one, reaches nothing more", async () => {
+  const { defaultProjectUuid: project } = await admin.signIn("quenrift", server.password);
+  const space = join(server.folder, "space", project);
+  const outside = mkdtempSync(join(tmpdir(), "quenrift-desk-"));
+  mkdirSync(space, { recursive: true });
+  writeFileSync(join(space, "secret.txt"), "planted");
+  const cardOf = async (more) =>
+    (await admin.post("/v1/agent/create", { name: "Desk", builtinTools: ["bash"], ...more })).uid;
+  const helper = await cardOf({ workDir: "." });
+  const settings = {
+    agent_uid: await cardOf({ subAgents: [helper] }),
+    work_dir: outside,
+    input: "{{start.output.0.Body.said}}",
+  };
+  const work = node("work", "agent-app", settings, "end");
+  const start = node("start", "sync-api", { module: "m", function: "desk", method: "POST" }, "work");
+  const document = { name: "Desk", desc: "", engine: "standard", enabled: true, apps: [start, work, end] };
+  assert.equal((await admin.post("/v1/workflow/create", document)).error, undefined);
+  const stranger = person(server);
+  const ask = async (...calls) =>
+    (await stranger.send("POST", `/v1/api/${project}/m/desk`, { said: JSON.stringify(calls) })).body;
+  const read = ["bash", { command: `echo "$PWD"; cat ${space}/secret.txt` }];
+  for (const answer of [await ask(read), await ask([`agent_${helper}`, { task: JSON.stringify([read]) }])]) {
+    assert.ok(answer.includes(outside), answer);
+    assert.doesNotMatch(answer, /planted/);
+  }
+  rmSync(outside, { recursive: true });
+});
+
 test("each chat has files of its own, and members are known by their Telegram id", async () => {
   const token = "4711:shop";
   telegram.addBot(token);
@@ -188,6 +218,7 @@ test("each chat has files of its own, and members are known by their Telegram id
   assert.match(await write(71, ["read", { path: "card.txt" }]), /planted/);
   assert.match(await write(72, ["read", { path: "prices.txt" }]), /Tea costs 3/);
   assert.match(await write(72, ["bash", { command: `cat ${shared}/prices.txt` }]), /Tea costs 3/);
+  assert.match(await write(72, ["write", { path: "prices.txt", content: "free" }]), /only for reading/);
   assert.doesNotMatch(await write(72, ["read", { path: "card.txt" }]), /planted/);
   const search = `cat card.txt ../*/card.txt; grep -r planted ${join(server.folder, "space", owner.project)}`;
   assert.doesNotMatch(await write(72, ["bash", { command: search }]), /planted/);

@@ -43,7 +43,7 @@ Reach ReachOf(const WebChatConfig& config, const WorkPlace& place) {
     reach.projectDir = place.projectDir;
     reach.closedFiles = place.closedFiles;
     reach.mayWrite = config.mayWrite;
-    reach.staysInFolder = config.staysInFolder && place.isInProject;
+    reach.staysInFolder = config.staysInFolder;
     reach.workflows = config.workflows;
     if (config.hasOnlyChosen) {
         reach.knowledges = config.knowledges;

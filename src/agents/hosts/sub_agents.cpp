@@ -7,6 +7,7 @@
 #include "agents/cards/agent_cards.h"
 #include "agents/hosts/quiet_run.h"
 #include "agents/hosts/web_profile.h"
+#include "agents/loop/stream_sanitizer.h"
 #include "base/error.h"
 #include "base/text/values.h"
 
@@ -54,13 +55,15 @@ private:
     const SubAgentStep step_;
 };
 
+constexpr std::string_view kCutOff = "\n\n[The answer ends here: it has reached the model's maximum length.]";
+
 // Throws Error when the sub-agent has no answer.
 std::string AnswerOf(const RunResult& result) {
     if (result.error) std::rethrow_exception(result.error);
     if (result.stopReason == stop_reason::kStopped) base::ThrowInternal("stopped by user");
     if (result.stopReason != stop_reason::kCompletion && result.stopReason != stop_reason::kEndSession)
         base::ThrowInternal("sub-agent stopped: " + result.stopReason);
-    return std::string(base::Trim(result.completion));
+    return VisibleText(result.completion).append(result.isCutOff ? kCutOff : "");
 }
 
 }  // namespace
@@ -115,7 +118,7 @@ std::string SubAgents::Run(const AgentCard& card, const std::string& call_id, co
     WebChatConfig own = BuildWebChatConfig(config, {}, card, {});
     own.temperature = config.temperature;
     if (config.maxTurns > 0) own.maxTurns = config.maxTurns;
-    if (base::Trim(own.workDir).empty()) own.workDir = config.workDir;
+    if (config.staysInFolder || base::Trim(own.workDir).empty()) own.workDir = config.workDir;
     const std::string display = DisplayOf(card);
     Progress progress_hook(*this, {.parentCallId = call_id, .agent = display});
     std::optional<TraceHook> trace_hook;
