@@ -188,7 +188,7 @@ CmdFlag InitEnv(const SettingsFile& file, const Environment& environment) {
     flag.nodeMode = read.Text("NodeMode");
     // A single server has nobody who could take the other role.
     if (!flag.IsCluster() && (flag.HasSchedulingRole() || flag.HasWorkingRole())) flag.nodeMode.clear();
-    flag.leaseSeconds = std::max<std::int64_t>(1, read.Number("LeaseSeconds", flag.leaseSeconds));
+    flag.leaseSeconds = read.Number("LeaseSeconds", flag.leaseSeconds, 1);
 
     flag.maxExecutionParallel = read.Number("MaxExecutionParallel", flag.maxExecutionParallel);
     flag.maxAppInstParallel = read.Number("MaxAppInstParallel", flag.maxAppInstParallel, 1);

@@ -57,7 +57,6 @@ TEST(Settings, PublicAddressLeavesOutTheUsualPort) {
 TEST(Settings, NumbersStayWithinTheirRange) {
     for (const std::string port : {"96480", "65536", "-1"}) EXPECT_EQ(Load("httpport=" + port).port, 9981) << port;
     EXPECT_EQ(Load("httpport=65535").port, 65535);
-    EXPECT_EQ(Load("LeaseSeconds=0").leaseSeconds, 1);
 }
 
 TEST(Settings, ValuesThatCannotBeUsedAreNamedAndDoNotCount) {
@@ -68,6 +67,7 @@ TEST(Settings, ValuesThatCannotBeUsedAreNamedAndDoNotCount) {
                  {"MaxScriptMemory", "0"},
                  {"MaxScriptMemory", "-5"},
                  {"MaxAppInstParallel", "0"},
+                 {"LeaseSeconds", "0"},
                  {"Domain", "https://flow.example"},
                  {"PublicHost", "flow.example"},
                  {"TrustedProxies", "proxy.example, 10.0.0.300, 10.0.0.0/8, ::1", "10.0.0.0/8, ::1"},
