@@ -1,22 +1,13 @@
 // The preview of a text shows what a run makes of it: both sides follow one table.
 import assert from "node:assert/strict";
 import { readFileSync } from "node:fs";
-import { createRequire } from "node:module";
 import { test } from "node:test";
-import { fileURLToPath } from "node:url";
+import { load, pathTo } from "./modules.mjs";
 
-const { build } = createRequire(new URL("../../web/package.json", import.meta.url))("esbuild");
-const pathTo = (file) => fileURLToPath(new URL(`../../${file}`, import.meta.url));
 const cases = JSON.parse(readFileSync(pathTo("src/engine/parameters/escaping_cases.json"), "utf8"));
 
-async function load(name) {
-  const entry = pathTo(`web/src/workflow/values/${name}.ts`);
-  const { outputFiles } = await build({ entryPoints: [entry], bundle: true, format: "esm", write: false });
-  return import(`data:text/javascript,${encodeURIComponent(outputFiles[0].text)}`);
-}
-
 test("a value enters the preview as it enters the text", async () => {
-  const { fillText, escapingFor } = await load("escaping");
+  const { fillText, escapingFor } = await load("workflow/values/escaping");
   const contentTypes = Object.keys(cases).filter((kind) => kind.includes("/"));
   for (const kind of ["json", "none", "url", ...contentTypes])
     for (const [text, value, result] of cases[kind]) {
@@ -27,14 +18,14 @@ test("a value enters the preview as it enters the text", async () => {
 });
 
 test("the preview of a request's body follows the headers", async () => {
-  const { escapingOf } = await load("preview");
+  const { escapingOf } = await load("workflow/values/preview");
   const headers = '{"Accept": "text/xml", "content-type": "application/{{a.output.0}}; charset=utf-8"}';
   const of = (setting) => escapingOf(setting, { headers }, () => "soap+xml");
   assert.deepEqual([of({ typedBy: "headers" }), of({ escaping: "url" })], ["xml", "url"]);
 });
 
 test("blanks around an expression don't count", async () => {
-  const { evaluate, expressionsIn, sourceOf } = await load("expression");
+  const { evaluate, expressionsIn, sourceOf } = await load("workflow/values/expression");
   const [number, price, ...others] = expressionsIn("{{ a }} {{a.output.0.Price }} {{\n}} {{ node_id() }} {{a/b}}");
   assert.deepEqual(others, ["", "node_id()"]);
   assert.equal(sourceOf(number), "a");

@@ -5,6 +5,7 @@ import { administrator, colleague } from "../api/people.mjs";
 import { choose, expectGone, expectVisible, rowAction, withEditor } from "./browser.mjs";
 import { drag, pointOf } from "./drawing.mjs";
 import { addNext, insertValue, openStep, panel, press, runTest, setting } from "./panels.mjs";
+import { load } from "./modules.mjs";
 
 let server;
 let browser;
@@ -16,14 +17,18 @@ withEditor(async (given) => {
   admin = await administrator(server);
   admin.headers.Project = (await admin.post("/v1/project/create", { name: "Office" })).uuid;
   bob = await colleague(server, admin, "bob");
-  const { url } = await admin.post("/v1/project/createInviteUrl", { uuid: admin.headers.Project });
-  await bob.get(new URL(url).pathname);
+  await invite(bob, admin.headers.Project);
 });
 
+async function invite(colleague, uuid) {
+  const { url } = await admin.post("/v1/project/createInviteUrl", { uuid });
+  await colleague.get(new URL(url).pathname);
+}
+
 // Everybody has a browser of their own, and the administrator works in the office.
-async function visit(context, address, { as = admin, ...options } = {}) {
+async function visit(context, address, { as = admin, project = admin.headers.Project, ...options } = {}) {
   const { origin } = new URL(server.url);
-  const localStorage = [{ name: "quenrift.project.quenrift", value: admin.headers.Project }];
+  const localStorage = [{ name: "quenrift.project.quenrift", value: project }];
   const page = await browser.person({ storageState: { origins: [{ origin, localStorage }] }, ...options });
   const [name, value] = as.cookie.split("=");
   await page.context().addCookies([{ name, value, url: server.url }]);
@@ -133,6 +138,22 @@ test("a first form becomes a workflow, and what a colleague answers reaches it i
     long_text: "",
   });
   assert.equal((await admin.post("/v1/execution/result", { uid: run.uid })).output, "Bob & <i>Co</i> asks for 2.5");
+});
+
+test("who joined while the editor was open is counted among those who can fill in its form", async (context) => {
+  const { uuid } = await admin.post("/v1/project/create", { name: "Garden" });
+  const here = (path, body) => admin.post(path, body, { Project: uuid });
+  const form = await here("/v1/form/add", { name: "Wishes", jsonStr: '{"fields": []}' });
+  const apps = [{ instId: "ask", name: "Ask", template: "form-trigger", positions: [0, 0], connections: [] }];
+  apps[0].parameters = { form: form.uid, members: [] };
+  const { id } = await here("/v1/workflow/create", { name: "Wishes", desc: "", engine: "standard", apps });
+  assert.ok(id);
+  const page = await visit(context, `/#/workflow/${id}`, { project: uuid });
+  await expectVisible(page.locator(".node-card"));
+  await invite(bob, uuid);
+  await page.getByRole("switch", { name: "Workflow is on" }).press("Space");
+  await expectVisible(page.getByRole("dialog").getByText("All members of “Garden” can fill in its form now."));
+  await expectGone(page.getByText("so far that’s just you"));
 });
 
 test("fields are dragged in and sorted by mouse and by keyboard, and steps are taken back", async (context) => {
@@ -366,4 +387,11 @@ test("a node gets a new form without leaving the workflow, and tells when its fo
   await admin.post("/v1/form/delete", { uid: list[0].uid });
   await page.evaluate(() => dispatchEvent(new Event("focus")));
   await expectVisible(setting(page, "form").locator(".wrong"));
+});
+
+test("a further choice isn't chosen already", async () => {
+  const { setChoices } = await load("designer/editing");
+  const field = { __config__: { tag: "el-select", renderKey: "size" }, __slot__: { options: ["small"] } };
+  const [{ __config__ }] = setChoices({ fields: [field] }, "size", ["small", "large"]).fields;
+  assert.equal(__config__.defaultValue, undefined);
 });

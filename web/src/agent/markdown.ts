@@ -1,10 +1,13 @@
 import createDOMPurify from "dompurify";
 import MarkdownIt from "markdown-it";
+import { breakable } from "../layout/longWords";
 import { t } from "../state/language";
 import { colourCode, escapeHtml } from "./highlight";
 
 // What a model writes is a stranger's text: it becomes no markup of its own, and loads nothing from elsewhere.
 const markdown = new MarkdownIt({ html: false, linkify: true });
+// "report.md" is a file, and no address in Moldova.
+markdown.linkify.set({ fuzzyLink: false });
 
 type Token = ReturnType<typeof markdown.parse>[number];
 
@@ -19,6 +22,8 @@ markdown.renderer.rules.fence = markdown.renderer.rules.code_block = (tokens, at
   const bar = `<span>${escapeHtml(language)}</span><button type="button">${escapeHtml(t("agent.copy"))}</button>`;
   return `<div class="code"><div class="code-bar">${bar}</div><pre><code>${code}</code></pre></div>`;
 };
+
+markdown.renderer.rules.text = (tokens, at) => breakable(tokens[at]!.content).map(escapeHtml).join("<wbr>");
 
 // Pictures of the project show below the text; one from elsewhere would tell its server who reads this.
 markdown.renderer.rules.image = (tokens, at) => {
@@ -35,6 +40,20 @@ markdown.inline.ruler.before("autolink", "line_break", (state, silent) => {
   if (!silent) state.push("hardbreak", "br", 0);
   state.pos += tag.length;
   return true;
+});
+
+// What would take too long to read or to draw is shown as it was written: a table of very many cells, or a paragraph
+// that goes on for a whole book.
+const maxTokens = 30_000;
+const maxParagraph = 50_000;
+markdown.core.ruler.before("inline", "written", (state) => {
+  if (state.tokens.length > maxTokens) {
+    const whole = new state.Token("code_block", "", 0);
+    whole.content = state.src;
+    state.tokens = [whole];
+  }
+  for (const token of state.tokens)
+    if (token.type === "inline" && token.content.length > maxParagraph) token.type = "text";
 });
 
 // "- [x] done"
@@ -59,7 +78,7 @@ purify.addHook("afterSanitizeAttributes", (node) => {
 
 const allowed = {
   ALLOWED_TAGS:
-    "p br hr h1 h2 h3 h4 h5 h6 strong em s a ul ol li blockquote code pre table thead tbody tr th td div span button".split(
+    "p br wbr hr h1 h2 h3 h4 h5 h6 strong em s a ul ol li blockquote code pre table thead tbody tr th td div span button".split(
       " ",
     ),
   ALLOWED_ATTR: ["href", "class", "start", "type", "style"],

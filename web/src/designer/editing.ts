@@ -75,7 +75,8 @@ export function faultOf(form: FormData, field: FormField): Fault | undefined {
   if (hasChoices(kindOf(field))) {
     const labels = choicesOf(field).map(({ label }) => label.trim());
     if (labels.length === 0 || labels.includes("")) return { id, setting: "choices", text: t("designer.no_choices") };
-    const twice = labels.find((label, at) => labels.indexOf(label) < at);
+    const seen = new Set<string>();
+    const twice = labels.find((label) => seen.has(label) || !seen.add(label));
     if (twice) return { id, setting: "choices", text: t("designer.choice_twice", { name: twice }) };
   }
   if (!keyPattern.test(key)) return { id, setting: "key", text: t("designer.key_signs") };
@@ -87,12 +88,19 @@ export function faultOf(form: FormData, field: FormField): Fault | undefined {
 export function setChoices(form: FormData, id: string, labels: string[]): FormData {
   const field = findField(form, id)!;
   const before = choicesOf(field);
+  const byLabel = new Map([...before].reverse().map((choice) => [choice.label, choice]));
   const renamed = (at: number) => (labels.length === before.length ? before[at] : undefined);
   const choices = labels.map((label, at) => {
-    const old = before.find((choice) => choice.label === label) ?? renamed(at);
+    const old = byLabel.get(label) ?? renamed(at);
     return { old, label, value: old && old.value !== old.label ? old.value : label };
   });
-  const follow = (value: unknown) => choices.find(({ old }) => old?.value === value)?.value;
+  const byOld = new Map(
+    choices
+      .filter(({ old }) => old)
+      .reverse()
+      .map(({ old, value }) => [old!.value, value]),
+  );
+  const follow = (value: unknown) => byOld.get(value);
   const { defaultValue: chosen } = field.__config__;
   const defaultValue = Array.isArray(chosen)
     ? chosen.map(follow).filter((value) => value !== undefined)

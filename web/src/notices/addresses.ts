@@ -8,9 +8,9 @@ export interface Piece {
   to?: string;
 }
 
-// Only what may stand in an address, so it ends before blanks and before the punctuation of other scripts.
-const address = /(?:https?:\/\/|\/#\/)[\w\-.~:/?#[\]@!$&'()*+,;=%]+/g;
-const punctuation = /[.,;:!?'()[\]]+$/;
+// Only what may stand in an address, so it ends before blanks and before the punctuation of other scripts. That of its
+// sentence doesn't belong to it either.
+const address = /(?:https?:\/\/|\/#\/)[\w\-.~:/?#[\]@!$&'()*+,;=%]*[\w\-~/#@$&*+=%]/g;
 
 function linkTo(found: string, router: Router): Piece | null {
   // The server writes its own name into its notices, but people may reach it by another one.
@@ -24,13 +24,12 @@ function linkTo(found: string, router: Router): Piece | null {
 export function findAddresses(text: string, router: Router): Piece[] {
   const pieces: Piece[] = [];
   let end = 0;
-  for (const match of text.matchAll(address)) {
-    const found = match[0].replace(punctuation, "");
+  for (const { 0: found, index } of text.matchAll(address)) {
     const link = linkTo(found, router);
     if (!link) continue;
-    if (match.index > end) pieces.push({ words: text.slice(end, match.index) });
+    if (index > end) pieces.push({ words: text.slice(end, index) });
     pieces.push(link);
-    end = match.index + found.length;
+    end = index + found.length;
   }
   if (end < text.length) pieces.push({ words: text.slice(end) });
   return pieces;

@@ -65,7 +65,7 @@ const cloudLanguages: Record<string, string> = {
   Nodejs: "javascript",
   Php: "php",
 };
-const withoutVersion = (way: string) => way.replace(/[\d.]+$/, "");
+const withoutVersion = (way: string) => way.replace(/(?<![\d.])[\d.]+$/, "");
 
 // The same for scripts that run until somebody stops them. The first is also what such a node begins with.
 const lastingSamples: Record<string, string> = {

@@ -17,7 +17,7 @@ export function inDepth(ids: string[], next: Step, seen: Set<string>): string[] 
     const id = path.at(-1)!;
     if (!seen.has(id)) {
       seen.add(id);
-      path.push(...next(id).filter((to) => !seen.has(to)));
+      for (const to of next(id)) if (!seen.has(to)) path.push(to);
     } else {
       path.pop();
       left.add(id);
@@ -25,6 +25,12 @@ export function inDepth(ids: string[], next: Step, seen: Set<string>): string[] 
   }
   return [...left];
 }
+
+// Thrown when a graph has so many connections that looking along them again and again would stall the page.
+export class TooIntricate extends Error {}
+
+// How many connections can be looked at in about a tenth of a second.
+const maxLooks = 3_000_000;
 
 // The nodes and what follows each: by its connections, from which the server tells loops and joins, unless others are
 // asked for.
@@ -34,6 +40,7 @@ export class Graph {
   readonly inLoops = new Map<string, string[]>();
   private readonly next: Map<string, string[]>;
   private readonly before = new Map<string, string[]>();
+  private looks = -Infinity;
 
   constructor({ apps }: Workflow, follow = (node: Node): string[] => node.connections ?? []) {
     this.nodes = new Map(apps.map((node) => [node.instId, node]));
@@ -48,10 +55,18 @@ export class Graph {
       const group = inDepth([id], this.arrivals, seen);
       if (group.length > 1 || this.after(id).includes(id)) for (const one of group) this.inLoops.set(one, group);
     }
+    // Building it costs little.
+    this.looks = 0;
   }
 
-  after = (id: string): string[] => this.next.get(id) ?? [];
-  arrivals = (id: string): string[] => this.before.get(id) ?? [];
+  private look(found: string[] = []): string[] {
+    this.looks += 1 + found.length;
+    if (this.looks > maxLooks) throw new TooIntricate();
+    return found;
+  }
+
+  after = (id: string): string[] => this.look(this.next.get(id));
+  arrivals = (id: string): string[] => this.look(this.before.get(id));
   runsOnce = (id: string): boolean => this.arrivals(id).length > 1 && !this.inLoops.has(id);
 }
 

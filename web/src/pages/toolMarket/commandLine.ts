@@ -23,7 +23,7 @@ export const joinVariables = (variables: Record<string, string> = {}): string =>
 export function splitVariables(text: string): Record<string, string> | undefined {
   const variables: Record<string, string> = {};
   for (const line of text.split("\n").filter((each) => each.trim())) {
-    const [, name, value] = /^\s*([^\s=]+)\s*=\s*(.*?)\s*$/.exec(line) ?? [];
+    const [, name, value] = /^([^\s=]+)\s*=\s*([^]*)/.exec(line.trim()) ?? [];
     if (name === undefined) return undefined;
     try {
       variables[name] = value.startsWith('"') ? String(JSON.parse(value)) : value;

@@ -3,8 +3,10 @@ const frontMatter = /^---[ \t]*\r?\n([^]*?)\r?\n---[ \t]*(\r?\n|$)/;
 
 export const bodyOf = (text: string): string => text.replace(frontMatter, "");
 
-export const titleIn = (text: string): string =>
-  /^name:[ \t]*(["']?)(.*?)\1[ \t]*$/m.exec(frontMatter.exec(text)?.[1] ?? "")?.[2] ?? "";
+export function titleIn(text: string): string {
+  const name = /^name:(.*)/m.exec(frontMatter.exec(text)?.[1] ?? "")?.[1] ?? "";
+  return name.trim().replace(/^(["'])(.*)\1$/, "$2");
+}
 
 // A text in JSON's quotes is YAML, too.
 export const skillText = (name: string, description: string, body: string): string =>

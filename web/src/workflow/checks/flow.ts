@@ -14,11 +14,16 @@ export function meetingsInLoops(workflow: Workflow): Map<string, Node> {
   const meetings = new Map<string, Node>();
   const leadsToLoop = reach([...graph.inLoops.keys()], graph.arrivals);
   for (const node of workflow.apps.filter(({ instId }) => leadsToLoop.has(instId)).filter(runsAllBranches)) {
+    // How many branches lead to a node. All that lies behind one where two have met is known by then.
+    const branches = new Map<string, number>();
+    const isOpen = (id: string) => id !== node.instId && leadsToLoop.has(id) && (branches.get(id) ?? 0) < 2;
+    const reached = graph.after(node.instId).flatMap((to) => {
+      const branch = [...reach([to], graph.after, isOpen)];
+      for (const id of branch) branches.set(id, (branches.get(id) ?? 0) + 1);
+      return branch;
+    });
     const seen = new Set<string>();
-    const meeting = graph
-      .after(node.instId)
-      .flatMap((to) => [...reach([to], graph.after, (id) => id !== node.instId && leadsToLoop.has(id))])
-      .find((id) => (seen.has(id) ? graph.inLoops.has(id) : !seen.add(id)));
+    const meeting = reached.find((id) => (seen.has(id) ? graph.inLoops.has(id) : !seen.add(id)));
     if (meeting) meetings.set(node.instId, graph.nodes.get(meeting)!);
   }
   return meetings;
@@ -37,12 +42,14 @@ export function deadEndsAfterFailures(workflow: Workflow): Map<string, Node> {
       if (usual.has(to) && graph.runsOnce(to) && hasRun(to))
         for (const id of graph.arrivals(to)) if (reached.has(id) && !usual.has(id)) ends.set(id, graph.nodes.get(to)!);
   };
+  const failing = workflow.apps.filter(stopsRun).flatMap(({ instId }) => graph.arrivals(instId));
+  const canFailBehind = reach(failing, graph.arrivals);
   for (const node of workflow.apps) {
-    const leadsHere = (id: string) => reach([id], graph.after).has(node.instId);
-    const canFailBehind = (id: string) =>
-      [...reach(graph.after(id), graph.after)].some((later) => stopsRun(graph.nodes.get(later)!));
-    if (node.errorHandler?.operation === "catch") note(followers(node, failureOutlet), leadsHere);
-    if (findType(node.template)?.catchesErrors) note([node.instId], canFailBehind);
+    if (node.errorHandler?.operation === "catch") {
+      const leadingHere = reach([node.instId], graph.arrivals);
+      note(followers(node, failureOutlet), (id) => leadingHere.has(id));
+    }
+    if (findType(node.template)?.catchesErrors) note([node.instId], (id) => canFailBehind.has(id));
   }
   return ends;
 }

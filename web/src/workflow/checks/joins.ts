@@ -31,25 +31,20 @@ function awaitedBy(workflow: Workflow): Map<string, string[]> {
   );
 }
 
-// By the id of each node where branches of `fork` first meet, the nodes of these branches.
-function meetingsBehind(fork: string, graph: Graph): Map<string, Set<string>[]> {
-  const first = graph.after(fork);
-  const meetings = new Map<string, Set<string>[]>();
+// Tells of each node where branches of `fork` first meet. `branches` gives the nodes of each of these.
+function findMeetings(fork: string, graph: Graph, tell: (id: string, branches: () => Set<string>[]) => void) {
+  const next = graph.after(fork);
+  const first = new Set(next);
   // By the id of a node, the one with which its branch begins.
   const beginnings = new Map<string, string>();
   const before = (id: string) => graph.arrivals(id).filter((each) => beginnings.has(each));
-  for (const id of inDepth(first, graph.after, new Set([fork])).reverse()) {
-    const arriving = new Set([...before(id).map((each) => beginnings.get(each)!), ...first.filter((to) => to === id)]);
-    if (arriving.size > 1) {
-      const branchOf = (beginning: string) => before(id).filter((each) => beginnings.get(each) === beginning);
-      meetings.set(
-        id,
-        [...arriving].map((beginning) => reach(branchOf(beginning), before)),
-      );
-    }
+  for (const id of inDepth(next, graph.after, new Set([fork])).reverse()) {
+    const arriving = new Set(before(id).map((each) => beginnings.get(each)!));
+    if (first.has(id)) arriving.add(id);
+    const branchOf = (beginning: string) => before(id).filter((each) => beginnings.get(each) === beginning);
+    if (arriving.size > 1) tell(id, () => [...arriving].map((beginning) => reach(branchOf(beginning), before)));
     beginnings.set(id, arriving.size > 1 ? id : [...arriving][0]);
   }
-  return meetings;
 }
 
 export interface ClosedJoin {
@@ -61,20 +56,22 @@ export interface ClosedJoin {
 
 // By its id, a join that waits for ways of which a run takes only one.
 export function closedJoins(workflow: Workflow): Map<string, ClosedJoin> {
-  const awaited = awaitedBy(workflow);
   const closed = new Map<string, ClosedJoin>();
-  if (awaited.size === 0) return closed;
+  const joins = awaitedBy(workflow);
+  if (joins.size === 0) return closed;
   const graph = allWays(workflow);
   const reachable = mayRun(workflow, graph.after);
-  const parallel = workflow.apps.filter(runsAllBranches).map(({ instId }) => meetingsBehind(instId, graph));
+  const awaited = [...joins].map(([join, ids]) => [join, ids.filter((id) => reachable.has(id))] as const);
+  const meetings = new Set<string>();
+  for (const { instId } of workflow.apps.filter(runsAllBranches)) findMeetings(instId, graph, (id) => meetings.add(id));
   const note = (decision: Node, way: string[]) => {
     const behind = reach(way, graph.after);
     const running = mayRun(workflow, (id) => (id === decision.instId ? way : graph.after(id)));
     for (const [join, ids] of awaited)
-      if (behind.has(join) && ids.some((id) => reachable.has(id) && !running.has(id)))
-        closed.set(join, { decision, isMixed: parallel.some((meetings) => meetings.has(join)) });
+      if (behind.has(join) && ids.some((id) => !running.has(id)))
+        closed.set(join, { decision, isMixed: meetings.has(join) });
   };
-  const leadsToJoin = reach([...awaited.keys()], graph.arrivals);
+  const leadsToJoin = reach([...joins.keys()], graph.arrivals);
   for (const node of workflow.apps.filter(({ instId }) => leadsToJoin.has(instId) && !graph.inLoops.has(instId))) {
     const ways = waysOf(node);
     if (ways.length > 1) for (const way of ways) note(node, way);
@@ -92,14 +89,20 @@ const sourcesOf = (node: Node): string[] =>
 export function earlyMeetings(workflow: Workflow): Map<string, Node> {
   const joined = new Graph(workflow);
   const graph = allWays(workflow);
+  const sources = new Graph(workflow, sourcesOf);
+  const readBehind = new Map<string, Set<string>>();
   const early = new Map<string, Node>();
   for (const fork of workflow.apps.filter(runsAllBranches))
-    for (const [id, branches] of meetingsBehind(fork.instId, graph)) {
-      if (!joined.runsOnce(id) || joinsBranches(graph.nodes.get(id)!.template)) continue;
-      const read = [...reach([id], graph.after)].flatMap((each) => sourcesOf(graph.nodes.get(each)!));
-      const partial = read.filter((source) => new Set(branches.map((branch) => branch.has(source))).size > 1);
-      if (!branches.some((branch) => partial.every((source) => branch.has(source)))) early.set(id, fork);
-    }
+    findMeetings(fork.instId, graph, (id, branches) => {
+      if (!joined.runsOnce(id) || joinsBranches(graph.nodes.get(id)!.template)) return;
+      if (!readBehind.has(id)) readBehind.set(id, new Set([...reach([id], graph.after)].flatMap(sources.after)));
+      const read = readBehind.get(id)!;
+      if (read.size < 2) return;
+      const readIn = (branch: Set<string>) => [...branch].filter((each) => read.has(each)).length;
+      const found = branches();
+      const whole = readIn(new Set(found.flatMap((branch) => [...branch])));
+      if (!found.some((branch) => readIn(branch) === whole)) early.set(id, fork);
+    });
   return early;
 }
 

@@ -4,6 +4,7 @@ import { t } from "../../state/language";
 import { connectionsOf } from "../connections";
 import { columnProblem, isBlankRow, isOfRows, missingId } from "../dataTables";
 import { begins, liveStart, type Condition, type Node, type Workflow } from "../document";
+import { TooIntricate } from "../graph";
 import {
   customTypes,
   findType,
@@ -16,7 +17,7 @@ import {
 } from "../nodeTypes";
 import { choiceProblem, variableProblem, type Resources } from "../resources";
 import { settingsOf } from "../settings";
-import { namelessParameter, parameterProblem } from "../values/commandParameters";
+import { decimal, namelessParameter, parameterProblem } from "../values/commandParameters";
 import { asText, expressionsIn, sourceOf } from "../values/expression";
 import { isJson } from "../values/json";
 import { scheduleProblem } from "../values/schedule";
@@ -38,7 +39,7 @@ function isEmpty({ kind }: Setting, value: unknown): boolean {
 
 // A text with an expression is known only at run time.
 const isFixed = (text: string) => expressionsIn(text).length === 0;
-const isNoNumber = (text: string) => isFixed(text) && !/^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i.test(text);
+const isNoNumber = (text: string) => isFixed(text) && !decimal.test(text);
 
 function conditionsProblem(conditions: Condition[]): string {
   const at = conditions.findIndex(
@@ -124,7 +125,7 @@ const runsInCloud = (node: Node) =>
   settingsOf(node).some(({ key, cloudChoices }) => cloudChoices?.includes(asText(node.parameters[key])));
 
 // Where a run does something else than the drawing shows.
-function flowProblems(workflow: Workflow): (node: Node) => string[] {
+function findFlowProblems(workflow: Workflow): (node: Node) => string[] {
   const inLoops = meetingsInLoops(workflow);
   const early = earlyMeetings(workflow);
   const joins = closedJoins(workflow);
@@ -143,12 +144,23 @@ function flowProblems(workflow: Workflow): (node: Node) => string[] {
   };
 }
 
+function flowProblems(workflow: Workflow): (node: Node) => string[] {
+  try {
+    return findFlowProblems(workflow);
+  } catch (error) {
+    if (!(error instanceof TooIntricate)) throw error;
+    const first = liveStart(workflow) ?? workflow.apps[0];
+    return ({ instId }) => (instId === first.instId ? [t("canvas.too_intricate")] : []);
+  }
+}
+
 // What is wrong with the kind of a node or with its place in the workflow.
 export function placeProblems(workflow: Workflow): (node: Node) => string[] {
   const live = liveStart(workflow);
   const reached = new Set(workflow.apps.flatMap(connectionsOf).map(({ to }) => to));
   const ofFlow = flowProblems(workflow);
   const repeated = repeatedAnswers(workflow);
+  const unheard = unheardAgents(workflow);
   return (node) => {
     const type = findType(node.template);
     if (!type) return customTypes.value ? [t("canvas.unknown_kind", { kind: node.template })] : [];
@@ -164,6 +176,7 @@ export function placeProblems(workflow: Workflow): (node: Node) => string[] {
     problems.push(...ofFlow(node));
     const agent = repeated.get(node.instId);
     if (agent) problems.push(t("canvas.answers_twice", { node: agent.name }));
+    if (unheard.includes(node)) problems.push(t("canvas.answers_nobody", { node: typeTitle(answersCustomers) }));
     if (type.tool && !node.connections?.length) problems.push(t("field.no_tool", { node: typeTitle(type.tool) }));
     return problems;
   };

@@ -1,21 +1,22 @@
 import { connectionsOf } from "../connections";
 import { liveStart, type Node, type Workflow } from "../document";
+import { inDepth } from "../graph";
 import { column, dropOf, gap, heightOf, placeOf, type Point } from "./geometry";
 
 // Each node before those that it leads to, as far as cycles allow. Parts that aren't connected come one by one.
 function partsInOrder(workflow: Workflow): Node[][] {
-  const left = new Map(workflow.apps.map((node) => [node.instId, node]));
+  const nodes = new Map(workflow.apps.map((node) => [node.instId, node]));
   const reached = new Set(workflow.apps.flatMap(connectionsOf).map(({ to }) => to));
+  const after = (id: string) =>
+    connectionsOf(nodes.get(id)!)
+      .map(({ to }) => to)
+      .filter((to) => nodes.has(to));
+  const seen = new Set<string>();
+  const walk = ({ instId }: Node) => inDepth([instId], after, seen).map((id) => nodes.get(id)!);
 
-  function walk(node: Node | undefined, passed: Node[] = []): Node[] {
-    if (!node || !left.delete(node.instId)) return passed;
-    for (const { to } of connectionsOf(node).reverse()) walk(left.get(to), passed);
-    passed.push(node);
-    return passed;
-  }
-
-  const firsts = [liveStart(workflow), ...workflow.apps.filter(({ instId }) => !reached.has(instId)), ...workflow.apps];
-  return firsts.map((first) => walk(first).reverse()).filter((part) => part.length > 0);
+  const firsts = [...workflow.apps.filter(({ instId }) => !reached.has(instId)), ...workflow.apps];
+  const start = liveStart(workflow);
+  return [...(start ? [start] : []), ...firsts].map((first) => walk(first).reverse()).filter((part) => part.length > 0);
 }
 
 // Columns in the order of the run; within one, a node wants the height of those that lead to it.

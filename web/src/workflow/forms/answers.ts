@@ -1,6 +1,6 @@
 import { formatDate, formatNumber, formatTime } from "../../state/formats";
 import { t } from "../../state/language";
-import { asksTime, choicesOf, kindOf, type FormData, type FormField } from "./formData";
+import { asksTime, choicesOf, kindOf, labelsOf, type FormData, type FormField } from "./formData";
 
 // What is entered into a form, by the key of the field. A number is text until it is sent.
 export type Answers = Record<string, unknown>;
@@ -36,9 +36,9 @@ const fromPicker = (field: FormField, value: unknown) =>
 // What a field shows for an answer, and the other way round. A choice that isn't offered any more couldn't be seen.
 export function toEntry(field: FormField, value: unknown): unknown {
   const kind = kindOf(field);
-  const isOffered = (chosen: unknown) => choicesOf(field).some((choice) => choice.value === chosen);
-  if (kind === "choices") return Array.isArray(value) ? value.filter(isOffered) : [];
-  if (kind === "choice") return isOffered(value) ? value : "";
+  const offered = labelsOf(field);
+  if (kind === "choices") return Array.isArray(value) ? value.filter((chosen) => offered.has(chosen)) : [];
+  if (kind === "choice") return offered.has(value) ? value : "";
   if (kind === "switch") return value === true || value === "true";
   if (kind === "number") return numberText(value);
   return kind === "date" ? toPicker(field, value) : String(value ?? "");
@@ -85,7 +85,8 @@ export function entryProblem(field: FormField, entry: unknown): string {
 // An answer as people read it; "" when there is none.
 export function inWords(field: FormField, value: unknown): string {
   const kind = kindOf(field);
-  const nameOf = (chosen: unknown) => choicesOf(field).find((choice) => choice.value === chosen)?.label ?? chosen;
+  const labels = labelsOf(field);
+  const nameOf = (chosen: unknown) => labels.get(chosen) ?? chosen;
   if (kind === "switch") return t(value ? "answers.yes" : "answers.no");
   if (value === null || value === undefined || value === "") return "";
   if (kind === "number") return numberText(value);

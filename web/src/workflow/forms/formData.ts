@@ -67,6 +67,14 @@ export function choicesOf({ __slot__, options }: FormField): Choice[] {
   );
 }
 
+// The labels by the values for which they stand.
+export const labelsOf = (field: FormField): Map<unknown, string> =>
+  new Map(
+    choicesOf(field)
+      .map(({ value, label }) => [value, label] as const)
+      .reverse(),
+  );
+
 const newKey = () => Math.random().toString(36).slice(2, 10);
 
 export function newField(kind: Kind, label: string, choices: string[]): FormField {

@@ -17,10 +17,12 @@ export const blankParameter: CommandParameter = { type: "String", short: "", des
 const parametersIn = (value: unknown) => (Array.isArray(value) ? value.filter(isRecord) : []);
 const nameOf = ({ short }: Record<string, unknown>) => asText(short);
 
+export const decimal = /^[+-]?(\d+(\.\d*)?|\.\d+)(e[+-]?\d+)?$/i;
+
 // How the server reads the values of each type; any text is a "String".
 const forms: Record<string, RegExp> = {
   Integer: /^[+-]?\d+$/,
-  Float: /^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i,
+  Float: decimal,
   Boolean: /^(true|false|t|f|1|0)$/i,
 };
 

@@ -82,8 +82,11 @@ function inText(text: string): (value: string, place: Place) => string {
   return (value, place) => write(value, place, withoutExpressions(place.before), isWhole ? "json" : "text");
 }
 
+// With the quotation mark that ends it, if there is one.
+const luaString = /"(?:\\[^]|[^"\\])*("?)|'(?:\\[^]|[^'\\])*('?)/g;
+
 function inLua(value: string, { before }: Place): string {
-  if (/["']/.test(before.replace(/"(\\.|[^"\\])*"|'(\\.|[^'\\])*'/g, "")))
+  if ([...before.matchAll(luaString)].some(([, double, single]) => !double && !single))
     return inJsonString(value).replaceAll("'", "\\'");
   if (!value) return "nil";
   return /^(-?\d+(\.\d+)?([eE][-+]?\d+)?|true|false)$/.test(value.trim()) ? value.trim() : `"${inJsonString(value)}"`;

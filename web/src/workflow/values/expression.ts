@@ -2,21 +2,40 @@ import { isLongNumber, isRecord } from "../../api/json";
 
 // An expression between double braces, as the server recognises it. The blanks around it don't belong to it.
 export const expressionPattern = () =>
-  /\{\{[ \t\n\f\r]*((?:[\w.\-*#()]+(?:[ \t\n\f\r]+[\w.\-*#()]+)*)?)[ \t\n\f\r]*\}\}/g;
+  /\{\{[ \t\n\f\r]*(?:([\w.\-*#()]+(?:[ \t\n\f\r]+[\w.\-*#()]+)*)[ \t\n\f\r]*)?\}\}/g;
 
 export const expressionsIn = (text: string): string[] =>
-  [...text.matchAll(expressionPattern())].map(([, expression]) => expression);
+  [...text.matchAll(expressionPattern())].map(([, expression = ""]) => expression);
 
 // Parts of a path that an expression can hold.
 export const maybePart = (part: string): boolean => /^[\w \-*]+$/.test(part);
+
+// Whether a name consists of these pieces, with any characters between them.
+function isMadeOf(name: string, [first, ...others]: string[]): boolean {
+  const last = others.pop() ?? "";
+  let end = first.length;
+  for (const piece of others) {
+    const at = name.indexOf(piece, end);
+    if (at < 0) return false;
+    end = at + piece.length;
+  }
+  return name.startsWith(first) && name.endsWith(last) && name.length >= end + last.length;
+}
+
+// Outputs come from strangers, too. To look through more or longer names than these for each of them would take too long.
+const maxMembers = 1000;
+const maxLetters = 1_000_000;
+const maxCompared = 100;
+const lettersIn = (names: string[]) => names.reduce((sum, { length }) => sum + length, 0);
 
 // The part that leads to a member. What no expression can hold is "*" in it, which stands for any characters, unless
 // that fits others, too: then there is none.
 export function partFor(name: string, members: string[]): string {
   if (maybePart(name) && !name.includes("*")) return name;
-  const part = name.replace(/[^\w \-]+/g, "*");
-  const fitting = new RegExp(`^${part.replaceAll("*", ".*")}$`, "s");
-  return members.length <= 1000 && members.filter((member) => fitting.test(member)).length === 1 ? part : "";
+  if (members.length > maxMembers || lettersIn(members) > maxLetters) return "";
+  const beginning = name.length > maxCompared ? `${name.slice(0, maxCompared)}…` : name;
+  const part = beginning.replace(/[^\w \-]+/g, "*");
+  return members.filter((member) => isMadeOf(member, part.split("*"))).length === 1 ? part : "";
 }
 
 // The part of a node's latest output. In a loop "0" would stay with the first pass.

@@ -11,7 +11,9 @@ export const isJson = (text: string): boolean => parseJson(withoutExpressions(te
 
 // The object or list that a model has written, often as a block of Markdown code.
 export function writtenJson(text: string): unknown {
-  const value = takenApart(text.match(/^\s*```\w*\s*\n(.*)\n\s*```\s*$/s)?.[1] ?? text);
+  const lines = text.trim().split("\n");
+  const isBlock = /^```\w*\s*$/.test(lines[0]) && lines.at(-1)!.trim() === "```";
+  const value = takenApart(isBlock ? lines.slice(1, -1).join("\n") : text);
   return typeof value === "object" ? value : undefined;
 }
 

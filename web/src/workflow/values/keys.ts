@@ -7,7 +7,7 @@ export function keyFor(label: string, taken: Set<string>, otherwise: string): st
     .replace(/\p{M}/gu, "")
     .toLowerCase()
     .replace(/[^a-z0-9]+/g, "_")
-    .replace(/^_+|_+$/g, "")
+    .replace(/^_|_$/g, "")
     .slice(0, 40);
   const stem = !letters ? otherwise : /^\d/.test(letters) ? `${otherwise}_${letters}` : letters;
   let key = stem;

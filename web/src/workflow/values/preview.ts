@@ -26,14 +26,18 @@ export function escapingOf(
   return escapingFor(asText(types.at(-1)?.[1]));
 }
 
+// For each value, its surroundings are read. Beyond this many letters the page would stall at every key.
+const maxRead = 10_000_000;
+
 // The text as a run would see it; undefined when none of its values is known.
 export function preview(text: string, valueOf: ValueOf, escaping = ""): Preview | undefined {
   const values = expressionsIn(text).map((expression) => valueOf(expression));
   if (values.every((value) => value === undefined)) return undefined;
   const texts = values.map((value) => (value === undefined ? undefined : value === absent ? "" : asText(value)));
+  const isTooMuch = values.length * text.length > maxRead;
   return {
-    ...fillText(text, texts, escaping),
-    complete: !values.includes(undefined),
+    ...(isTooMuch ? { text: "…", leadsUp: false } : fillText(text, texts, escaping)),
+    complete: !isTooMuch && !values.includes(undefined),
     lacksPart: values.includes(absent),
   };
 }

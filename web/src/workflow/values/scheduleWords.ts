@@ -9,11 +9,12 @@ const stepOf = (field: string, whole: number) => {
 
 // The values of a field that lists them: "1-3,5". None for any other.
 function valuesOf(field: string): number[] {
-  if (!/^\d+(-\d+)?(,\d+(-\d+)?)*$/.test(field)) return [];
-  return field.split(",").flatMap((part) => {
+  if (!/^\d\d?(-\d\d?)?(,\d\d?(-\d\d?)?)*$/.test(field)) return [];
+  const values = field.split(",").flatMap((part) => {
     const [from, to = from] = part.split("-").map(Number);
     return Array.from({ length: to - from + 1 }, (_, at) => from + at);
   });
+  return [...new Set(values)];
 }
 
 const listed = (words: string[]) => new Intl.ListFormat(languageTag(), { style: "short" }).format(words);
@@ -54,5 +55,7 @@ export function describeSchedule(expression: string): string {
 }
 
 // As its author wrote it: before five fields the server puts a second that follows from the workflow's id.
-export const asWritten = (expression: string, workflowId: number): string =>
-  expression.replace(new RegExp(`^${workflowId % 60} `), "");
+export function asWritten(expression: string, workflowId: number): string {
+  const second = `${workflowId % 60} `;
+  return expression.startsWith(second) ? expression.slice(second.length) : expression;
+}
