@@ -237,6 +237,7 @@ const feed = `
     <media:content url="/2.png"/><order id="2"/><note>x</note></item>
 </channel></rss>`;
 const atom = `<feed xmlns="http://www.w3.org/2005/Atom"><entry><title>a</title></entry><entry><title>b</title></entry></feed>`;
+const rdf = `<r:RDF xmlns:r="http://www.w3.org/1999/02/22-rdf-syntax-ns#"><item r:about="/1"/><item r:about="/2"/></r:RDF>`;
 const orders = {
   orders: [
     { id: 7, item: { name: "tea" } },
@@ -254,6 +255,15 @@ test("XML and JSON are read as what they are", async (t) => {
     ["what follows an empty element", "xml", feed, { xpath: "//order/following-sibling::note" }, ["Köln", "x"]],
     ["markup", "xml", feed, { xpath: "//item[2]/order", value: "." }, ['<order id="2"/>']],
     ["a namespace without a prefix", "xml", atom, { xpath: "/feed/entry/title" }, ["a", "b"]],
+    ["a tag that nobody closes", "xml", "<r><e>1<br>2</e><e>3</e></r>", { xpath: "/r/e" }, ["12", "3"]],
+    ["an attribute with a prefix", "xml", rdf, { xpath: "//item", value: "@r:about" }, ["/1", "/2"]],
+    [
+      "a file that is cut off",
+      "xml",
+      "<r>\n<e>1</e>\n<e>2",
+      { xpath: "//e" },
+      "XML syntax error on line 3: Premature end of data in tag e line 3",
+    ],
     ["a large file", "xml", `<a>${'<b c="1"/>'.repeat(100_000)}</a>`, { xpath: "/a/b[last()]", value: "@c" }, ["1"]],
     ["a rule that was made for HTML", "xml", feed, { xpath: "//item/pubdate" }, ["Mon", "Tue"]],
     ["a page that isn't XML", "xml", page, { css: ".last a" }, ["Cherry"]],

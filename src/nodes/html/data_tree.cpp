@@ -1,9 +1,13 @@
 #include "nodes/html/data_tree.h"
 
+#include <libxml/HTMLparser.h>
+
 #include <new>
+#include <utility>
 
 #include "base/error.h"
 #include "base/json/json.h"
+#include "base/reason.h"
 #include "base/text/encoding.h"
 #include "base/text/values.h"
 #include "engine/parameters/path.h"
@@ -37,17 +41,21 @@ void Add(xmlNode* parent, const std::string& name, const json::Value& value) {
 }  // namespace
 
 std::optional<DataTree> ReadXml(std::string_view bytes, std::string_view content_type) {
-    DataTree tree{{nullptr, xmlFreeDoc}};
+    triggers::xml::Parsed parsed{{nullptr, xmlFreeDoc}};
     const std::string_view text = base::Trim(bytes);  // a declaration may not stand behind white space, but often does
     try {
-        tree.document = triggers::xml::Parse(text, {}, base::EncodingNamedIn(content_type));
+        parsed = triggers::xml::Parse(text, {}, base::EncodingNamedIn(content_type));
     } catch (const base::Error&) {
         return std::nullopt;
     }
     // Something can be read of every web page, too.
-    xmlNode* const root = xmlDocGetRootElement(tree.document.get());
-    const bool is_xml = text.starts_with("<?xml") || (tree.document->properties & XML_DOC_WELLFORMED) != 0;
+    xmlNode* const root = xmlDocGetRootElement(parsed.document.get());
+    const bool is_xml = text.starts_with("<?xml") || (parsed.document->properties & XML_DOC_WELLFORMED) != 0 ||
+                        !htmlTagLookup(root->name);
     if (!is_xml || base::SameIgnoringCase(Text(root->name), "html")) return std::nullopt;
+    if (!parsed.cutOff.empty())
+        base::ThrowInternal(parsed.cutOff, base::Because("other").At("url").Quoting(parsed.cutOff));
+    DataTree tree{std::move(parsed.document)};
     for (xmlNode* node = root; node; node = Next(node)) {
         if (node->type != XML_ELEMENT_NODE || !node->ns) continue;
         if (node->ns->prefix) tree.namespaces.emplace(Text(node->ns->prefix), Text(node->ns->href));

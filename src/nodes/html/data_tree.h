@@ -16,7 +16,7 @@ struct DataTree {
 };
 
 // Names are as they are written, and those without a prefix have no namespace: "//entry/title" finds the titles of an
-// Atom feed. Nothing for a web page, and for what is no XML.
+// Atom feed. Nothing for a web page, and for what is no XML. Throws Error for a file that is cut off.
 std::optional<DataTree> ReadXml(std::string_view bytes, std::string_view content_type);
 
 // A member of an object is an element with its name. Of a list, each value is one: {"a": [1, 2]} reads like

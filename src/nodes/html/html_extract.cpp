@@ -115,9 +115,9 @@ private:
         return field;
     }
 
-    // "@href", "@data-id": the name after the sign.
+    // "@href", "@data-id", "@rdf:about": the name after the sign.
     static std::string AttributeOf(const std::string& value) {
-        static const re2::RE2 kAttribute(R"(^@(\w[\w-]*))");
+        static const re2::RE2 kAttribute(R"(^@([\w:][\w:.-]*))");
         std::string name;
         re2::RE2::PartialMatch(value, kAttribute, &name);
         return name;

@@ -141,7 +141,10 @@ std::string HtmlPage::Text(xmlNode* node) {
 
 std::optional<std::string> HtmlPage::Attribute(xmlNode* node, const std::string& name) {
     if (node->type != XML_ELEMENT_NODE) return std::nullopt;
-    const std::unique_ptr<xmlChar, Free> text(xmlGetProp(node, Bytes(IsHtml(node) ? base::Lower(name) : name)));
+    const std::size_t colon = IsHtml(node) ? name.npos : name.find(':');
+    const xmlNs* space = colon == name.npos ? nullptr : xmlSearchNs(node->doc, node, Bytes(name.substr(0, colon)));
+    const std::unique_ptr<xmlChar, Free> text(space ? xmlGetNsProp(node, Bytes(name.substr(colon + 1)), space->href)
+                                                    : xmlGetProp(node, Bytes(IsHtml(node) ? base::Lower(name) : name)));
     if (!text) return std::nullopt;
     return reinterpret_cast<char*>(text.get());
 }

@@ -26,10 +26,11 @@ Feed Read(const FeedDocument& document) {
         if (base::SameIgnoringCase(text.substr(0, page.size()), page)) Unknown();
     const bool is_utf16 = text.starts_with("\xFF\xFE") || text.starts_with("\xFE\xFF");
     if (!text.starts_with('<') && !is_utf16) Unknown();
-    const xml::Document parsed =
+    const xml::Parsed parsed =
         xml::Parse(is_utf16 ? std::string_view(document.text) : text, document.address, document.encoding);
-    const xmlNode* root = xmlDocGetRootElement(parsed.get());
+    const xmlNode* root = xmlDocGetRootElement(parsed.document.get());
     const std::string name = base::Lower(xml::NameOf(root).local);
+    if (!parsed.cutOff.empty() && !document.mayBeCutOff) base::ThrowInvalid(parsed.cutOff);
     if (name == "rss" || name == "rdf") return ReadRss(root);
     if (name == "feed") return ReadAtom(root);
     Unknown();

@@ -86,6 +86,8 @@ struct FeedDocument {
     std::string text;
     std::string address;   // that relative links start from
     std::string encoding;  // unless the document names its own
+    // One that is cut off lacks the entry in which it ends.
+    bool mayBeCutOff = false;
 };
 
 // Reads RSS, Atom and JSON Feed; throws Error for anything else. Documents come from anywhere, and some take the

@@ -106,7 +106,10 @@ std::vector<KnownEntry> EntriesOf(const Feed& feed) {
 
 json::Value Work(const Question& question, std::string text) {
     if (question.wanted == kOpml) return json::ToValue(OPML(text).Feeds());
-    const Feed feed = ParseFeed({.text = std::move(text), .address = question.address, .encoding = question.encoding});
+    const Feed feed = ParseFeed({.text = std::move(text),
+                                 .address = question.address,
+                                 .encoding = question.encoding,
+                                 .mayBeCutOff = question.wanted == kEntries});
     if (feed.items.size() > kMaxItems) base::ThrowInternal(fmt::format("more than {} entries", kMaxItems));
     return question.wanted == kFeed ? json::ToValue(feed) : json::ToValue(EntriesOf(feed));
 }

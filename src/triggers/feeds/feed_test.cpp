@@ -1,5 +1,6 @@
 #include "triggers/feeds/feed.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "accounts/test_accounts.h"
@@ -11,9 +12,11 @@ namespace triggers {
 namespace {
 
 using accounts::FailureOf;
+using testing::HasSubstr;
 
 Feed Parse(std::string text, std::string address = {}, std::string encoding = {}) {
-    return ParseFeed({.text = std::move(text), .address = std::move(address), .encoding = std::move(encoding)});
+    return ParseFeed(
+        {.text = std::move(text), .address = std::move(address), .encoding = std::move(encoding), .mayBeCutOff = true});
 }
 
 std::string Rss(const std::string& channel) {
@@ -123,8 +126,27 @@ TEST(FeedTest, AFeedThatIsCutOffLacksOnlyTheEntryInWhichItEnds) {
     }
     const std::string atom = "<feed><entry><id>1</id></entry><entry><id>22</id></entry></feed>";
     EXPECT_EQ(Parse(atom.substr(0, atom.find("2</id>"))).items.size(), 1u);
-    // What stays open by a mistake alone is no reason to leave anything out.
-    EXPECT_EQ(Parse(Rss("<item><title>a<br>b<br>c<br>d</title></item>")).items.size(), 1u);
+    // Where nobody reads it again, that is a failure.
+    EXPECT_THAT(FailureOf([&] { ParseFeed({.text = "<feed>\n<entry>\n<id>1</id>"}); }), HasSubstr("on line 3"));
+}
+
+TEST(FeedTest, AWrongTagHidesNoOtherEntries) {
+    const std::string others = "<item><title>last</title><link>https://a.example/9</link></item>";
+    const std::pair<std::string, std::string> cases[] = {
+        {"one<br>two", "one<br/>two"},
+        {"<p>one<p>two", "<p>one<p>two</p></p>"},
+        {"<b><i>one</b></i> two</u>", "<b><i>one</i></b> two"},
+        {"a <b and 1 < 2 <3", "a <b and 1 < 2 <3"},
+        {"<a href=https://b.example/?x=1&y=2 download\n title='a > b'>one</a>",
+         "<a href=\"https://b.example/?x=1&amp;y=2\" download=\"\" title=\"a &gt; b\">one</a>"},
+        {"<!-- </item> --><?x </item>?>one<br clear=all>", "<!-- </item> --><?x </item>?>one<br clear=\"all\"/>"},
+    };
+    for (const auto& [broken, mended] : cases) {
+        const Feed feed = Parse(Rss("<item><description>" + broken + "</description></item>" + others + others));
+        ASSERT_EQ(feed.items.size(), 3u) << broken;
+        EXPECT_EQ(feed.items[0].description, mended);
+        EXPECT_EQ(feed.items[2].title, "last") << broken;
+    }
 }
 
 TEST(FeedTest, EntitiesReachNoFilesAndDontGrow) {

@@ -51,7 +51,7 @@ void Write(xmlTextWriter* writer, const std::vector<Outline>& outlines) {
 }  // namespace
 
 OPML::OPML(std::string_view text) {
-    const xml::Document document = xml::Parse(base::Trim(text));
+    const xml::Document document = xml::Parse(base::Trim(text)).document;
     const xmlNode* root = xmlDocGetRootElement(document.get());
     if (xml::NameOf(root).local != "opml") base::ThrowInvalid("expected element type <opml>");
     version_ = xml::Attribute(root, "version");

@@ -1,7 +1,6 @@
 #include "triggers/feeds/xml.h"
 
 #include <fmt/format.h>
-#include <libxml/HTMLparser.h>
 #include <libxml/parser.h>
 #include <libxml/uri.h>
 
@@ -9,6 +8,7 @@
 
 #include "base/error.h"
 #include "base/text/values.h"
+#include "triggers/feeds/xml_mending.h"
 
 namespace triggers::xml {
 namespace {
@@ -22,56 +22,6 @@ std::string Take(xmlChar* text) {
     return copy;
 }
 
-// What stands for the "&" that begins `rest`, and how much of `rest` that replaces. Entities become numbers, since
-// libxml2 drops the others once a document isn't well-formed; and so does an "&" that begins none.
-std::pair<std::string, std::size_t> MendEntity(std::string_view rest) {
-    constexpr std::size_t kLongestName = 10;
-    if (rest.substr(1).starts_with('#')) return {"&", 1};
-    const auto end = rest.substr(0, kLongestName).find(';');
-    const std::string name(end == rest.npos ? std::string_view() : rest.substr(1, end - 1));
-    if (const htmlEntityDesc* entity = htmlEntityLookup(Chars(name.c_str())))
-        return {fmt::format("&#{};", entity->value), end + 1};
-    return {"&#38;", 1};
-}
-
-constexpr std::string_view kVerbatim = "<![CDATA[";
-constexpr std::string_view kVerbatimEnd = "]]>";
-
-// Mends what is most often wrong in feeds. CDATA sections stay as they are.
-std::string MendEntities(std::string_view text) {
-    std::string mended;
-    std::size_t done = 0;
-    std::size_t verbatim = text.find(kVerbatim);
-    for (std::size_t at = text.find('&'); at != text.npos; at = text.find('&', done)) {
-        if (verbatim < at) {
-            const std::size_t end = std::min(text.find(kVerbatimEnd, verbatim), text.size());
-            mended += text.substr(done, end - done);
-            done = end;
-            verbatim = text.find(kVerbatim, end);
-            continue;
-        }
-        const auto [replacement, length] = MendEntity(text.substr(at));
-        mended.append(text.substr(done, at - done)).append(replacement);
-        done = at + length;
-    }
-    return mended.append(text.substr(done));
-}
-
-// A text without the tag in which it ends: the parser would take "<item" for an empty one.
-std::string_view WithoutBrokenTag(std::string_view text) {
-    const std::size_t tag = text.rfind('<');
-    return tag != text.npos && text.find('>', tag) == text.npos ? text.substr(0, tag) : text;
-}
-
-// Whether the text ends before its root does. The parser can't tell: a wrong tag leaves it with open elements, too.
-bool IsCutOff(std::string_view text, const xmlNode* root) {
-    const std::size_t verbatim = text.rfind(kVerbatim);
-    const std::size_t rest = verbatim == text.npos ? 0 : text.find(kVerbatimEnd, verbatim);
-    const std::string_view prefix = root->ns ? View(root->ns->prefix) : std::string_view();
-    const std::string end = fmt::format("</{}{}{}", prefix, prefix.empty() ? "" : ":", View(root->name));
-    return rest == text.npos || text.find(end, rest) == text.npos;
-}
-
 // Removes the entry at whose middle the text ends. Whoever remembers what has been read would never see the rest of it.
 void DropOpenEntry(const xmlParserCtxt& context) {
     for (int depth = context.nodeNr - 1; depth > 0; --depth) {
@@ -83,9 +33,15 @@ void DropOpenEntry(const xmlParserCtxt& context) {
     }
 }
 
-bool HasRoot(const Document& document) { return document && xmlDocGetRootElement(document.get()); }
+// What the parser has said last.
+std::string Failure() {
+    const xmlError* error = xmlGetLastError();
+    return fmt::format("XML syntax error{}{}", error ? fmt::format(" on line {}: ", error->line) : "",
+                       error && error->message ? base::Trim(error->message) : "");
+}
 
-Document ParseWith(int options, std::string_view text, const std::string& address, const std::string& encoding) {
+// Without a document when there is no root.
+Parsed ParseWith(int options, std::string_view text, const std::string& address, const std::string& encoding) {
     const std::unique_ptr<xmlParserCtxt, void (*)(xmlParserCtxt*)> context(xmlNewParserCtxt(), xmlFreeParserCtxt);
     if (!context) throw std::bad_alloc();
     // For this thread; libxml2 would print to the terminal.
@@ -94,26 +50,29 @@ Document ParseWith(int options, std::string_view text, const std::string& addres
     context->sax->entityDecl = nullptr;
     constexpr int kAlways =
         XML_PARSE_NONET | XML_PARSE_NOCDATA | XML_PARSE_NOERROR | XML_PARSE_NOWARNING | XML_PARSE_COMPACT;
-    Document document(xmlCtxtReadMemory(context.get(), text.data(), static_cast<int>(text.size()),
-                                        address.empty() ? nullptr : address.c_str(),
-                                        encoding.empty() ? nullptr : encoding.c_str(), kAlways | options),
-                      xmlFreeDoc);
-    if (HasRoot(document) && IsCutOff(text, xmlDocGetRootElement(document.get()))) DropOpenEntry(*context);
-    return document;
+    Parsed parsed{{xmlCtxtReadMemory(context.get(), text.data(), static_cast<int>(text.size()),
+                                     address.empty() ? nullptr : address.c_str(),
+                                     encoding.empty() ? nullptr : encoding.c_str(), kAlways | options),
+                   xmlFreeDoc}};
+    if (!parsed.document || !xmlDocGetRootElement(parsed.document.get())) parsed.document.reset();
+    else if (context->nodeNr > 0) {
+        parsed.cutOff = Failure();
+        DropOpenEntry(*context);
+    }
+    return parsed;
 }
 
 }  // namespace
 
-Document Parse(std::string_view text, const std::string& address, const std::string& encoding) {
+Parsed Parse(std::string_view text, const std::string& address, const std::string& encoding) {
     // The document knows its own encoding better than its server does.
     const std::string_view declaration = text.substr(0, std::min(text.find("?>"), std::size_t(200)));
     const std::string used = declaration.find("encoding") == declaration.npos ? encoding : std::string();
-    if (Document document = ParseWith(0, text, address, used); HasRoot(document)) return document;
-    const std::string mended = MendEntities(WithoutBrokenTag(text));
-    if (Document document = ParseWith(XML_PARSE_RECOVER, mended, address, used); HasRoot(document)) return document;
-    const xmlError* error = xmlGetLastError();
-    base::ThrowInvalid(fmt::format("XML syntax error{}{}", error ? fmt::format(" on line {}: ", error->line) : "",
-                                   error && error->message ? base::Trim(error->message) : ""));
+    if (Parsed parsed = ParseWith(0, text, address, used); parsed.document) return parsed;
+    Parsed parsed = ParseWith(XML_PARSE_RECOVER, Mend(text), address, used);
+    if (!parsed.document) base::ThrowInvalid(Failure());
+    parsed.document->properties &= ~XML_DOC_WELLFORMED;
+    return parsed;
 }
 
 Name NameOf(const xmlNode* element) {

@@ -11,10 +11,15 @@ namespace triggers::xml {
 
 using Document = std::unique_ptr<xmlDoc, void (*)(xmlDoc*)>;
 
+struct Parsed {
+    Document document;
+    std::string cutOff = {};  // what is wrong, when the text ends before its root does; "": nothing
+};
+
 // Loads nothing from outside and knows no entities but those of XML and HTML. A document that isn't well-formed is
-// mended as far as possible, as readers of feeds do; one that is cut off lacks the entry in which it ends. Throws Error
-// when nothing can be read; the result has a root.
-Document Parse(std::string_view text, const std::string& address = {}, const std::string& encoding = {});
+// mended as far as possible, as readers of feeds do, and isn't marked as well-formed; one that is cut off lacks the
+// entry in which it ends. Throws Error when nothing can be read; the result has a root.
+Parsed Parse(std::string_view text, const std::string& address = {}, const std::string& encoding = {});
 
 // The name of an element with the usual prefix of its namespace, whatever prefix the document has chosen: "dc",
 // "itunes", "content", "media" or "atom". Without one for the elements of the document's own format.
