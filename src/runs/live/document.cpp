@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/error.h"
 #include "runs/records/excerpt.h"
 
 namespace runs {
@@ -104,8 +105,11 @@ struct FromTrigger {
 BOOST_DESCRIBE_STRUCT(FromTrigger, (), (output, texts, values))
 
 constexpr std::string_view kFromTrigger = "fromTrigger";
-// The settings that equal the output.
+// The settings that equal the output, and those that are its JSON.
 constexpr std::string_view kSameAsOutput = "sameAsOutput";
+constexpr std::string_view kTextOfOutput = "textOfOutput";
+// The setting whose text, read as JSON, is the output.
+constexpr std::string_view kOutputFrom = "outputFrom";
 
 bool IsLarge(const json::Value& value) { return value.is_string() && value.get_string().size() >= kLargeText; }
 
@@ -113,6 +117,12 @@ bool Take(std::string_view data, std::string_view key, const json::Value& value,
     if (const auto text = FindExcerpt(data, value.get_string())) return found.texts.emplace(key, *text).second;
     const auto json = FindExcerpt(data, json::Text(value));
     return json && found.values.emplace(key, *json).second;
+}
+
+bool IsReadFrom(const json::Value& text, const json::Value& output) try {
+    return output.is_structured() && json::Parse(text.get_string()) == output;
+} catch (const base::Error&) {
+    return false;
 }
 
 }  // namespace
@@ -130,6 +140,8 @@ std::string StoredRuntime(const Run& run, const Instance& instance, std::string_
         text.append(1, '"').append(key).append("\":").append(value);
     };
     FromTrigger found;
+    std::string_view output_from;
+    const std::string output = instance.output ? json::Text(*instance.output) : "";
     // A process of the version before takes missing ones for none, which only matters while the run goes on.
     if (instance.parameters || !IsFinal(instance.status)) {
         const json::Object& parameters = instance.parameters ? *instance.parameters : run.NodeOf(instance).parameters;
@@ -137,16 +149,24 @@ std::string StoredRuntime(const Run& run, const Instance& instance, std::string_
             add("parameters", json::Text(parameters));
         } else {
             json::Object others;
-            json::Array same;
-            for (const auto& [key, value] : parameters)
-                if (IsLarge(value) && value == OutputOf(instance)) same.emplace_back(key);
-                else if (!IsLarge(value) || !Take(data, key, value, found)) others.emplace(key, value);
+            json::Array same, texts;
+            for (const auto& [key, value] : parameters) {
+                if (!IsLarge(value)) others.emplace(key, value);
+                else if (value == OutputOf(instance)) same.emplace_back(key);
+                else if (value.get_string() == output) texts.emplace_back(key);
+                else if (!Take(data, key, value, found)) {
+                    if (IsReadFrom(value, OutputOf(instance))) output_from = key;
+                    others.emplace(key, value);
+                }
+            }
             add("parameters", json::Text(others));
             if (!same.empty()) add(kSameAsOutput, json::Text(same));
+            if (!texts.empty()) add(kTextOfOutput, json::Text(texts));
         }
     }
-    if (instance.output) {
-        const std::string output = json::Text(*instance.output);
+    if (!output_from.empty()) {
+        add(kOutputFrom, json::Text(json::Value(output_from)));
+    } else if (instance.output) {
         found.output = FindExcerpt(data, output);
         if (!found.output) add("output", "[" + output + "]");
     }
@@ -173,6 +193,11 @@ void TakeRuntime(const std::string& stored, std::string_view data, Instance& ins
     }
     if (const json::Value* same = json::Find(found->get_object(), kSameAsOutput))
         for (const json::Value& name : same->as_array()) (*instance.parameters)[name.as_string()] = *instance.output;
+    if (const json::Value* texts = json::Find(found->get_object(), kTextOfOutput))
+        for (const json::Value& name : texts->as_array())
+            (*instance.parameters)[name.as_string()] = json::Text(*instance.output);
+    if (const json::Value* from = json::Find(found->get_object(), kOutputFrom))
+        instance.output = json::Parse(instance.parameters->at(from->as_string()).as_string());
     instance.error = std::move(runtime.error);
     if (!runtime.reason.empty()) instance.reason = std::make_shared<const base::Reason>(std::move(runtime.reason));
     instance.startAt = base::TimeFromText(runtime.startAt);

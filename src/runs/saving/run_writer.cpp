@@ -142,11 +142,17 @@ void RunWriter::Retry(const RunPtr& run, const ChangesPtr& changes, Tries tries,
         WorkflowWarn(run->Uid(), "{}", failure.words);
         return events_.fenced(run);
     }
+    // That won't change, and callers wait.
+    const bool is_too_large = failure.reason.code == "too_large_to_store";
     if (tries.failed % kTriesPerLogLine == 0)
-        WorkflowError(run->Uid(), "the run can't be stored, trying again: {}", failure.words);
-    const auto pause = std::min(kMaxPause, kFirstPause * (1 << std::min(tries.failed, 10)));
+        WorkflowError(run->Uid(), "the run can't be stored{}: {}", is_too_large ? "" : ", trying again", failure.words);
+    auto pause = std::min(kMaxPause, kFirstPause * (1 << std::min(tries.failed, 10)));
     ++tries.failed;
     if (failure.kind == Failure::Kind::Refusal) ++tries.refused;
+    if (is_too_large) {
+        tries.refused = kMaxRefusals + 1;
+        pause = 0ms;
+    }
     background_.At(base::SteadyNow() + pause, [this, run, changes, tries, failure] {
         background_.Later([this, run, changes, tries, failure] {
             if (tries.refused <= kMaxRefusals) Submit(run, changes, tries);

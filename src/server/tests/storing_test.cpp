@@ -74,6 +74,26 @@ TEST_F(Storing, ALargeTextThatIsHandedOnIsStoredOnce) {
     EXPECT_TRUE(run->Instances().back().parameters->at("workflow_output") == json::Value(text));
 }
 
+TEST_F(Storing, ALargeAnswerInJsonIsStoredOnce) {
+    json::Array rows;
+    for (int row = 0; row < 100; ++row) rows.push_back(json::Object{{"text", std::string(100'000, 'x')}});
+    const json::Value answer(std::move(rows));
+    const std::string compact = json::Text(answer);
+    const std::string spaced = "[ " + compact.substr(1);
+    for (const std::string& text : {compact, spaced}) {
+        // What the caller sent is stored elsewhere, and this doesn't stand there as a whole.
+        const json::Object halves{{"a", text.substr(0, 5'000'000)}, {"b", text.substr(5'000'000)}};
+        const auto run =
+            End(Start(Node("start", "async-api"),
+                      Node("out", "workflow-output", {{"workflow_output", "{{start.output.0.a}}{{start.output.0.b}}"}}),
+                      json::Text(halves)));
+        ASSERT_TRUE(run);
+        EXPECT_EQ(run->status, runs::Status::Done) << run->error.substr(0, 200);
+        EXPECT_TRUE(*run->Instances().back().output == answer);
+        EXPECT_TRUE(run->Instances().back().parameters->at("workflow_output") == json::Value(text));
+    }
+}
+
 TEST_F(Storing, OnlyWhatIsTooLargeByItselfIsRefused) {
     const auto run = End(Start(Node("a", "async-api"), Node("b", "do-nothing"), std::string(14 << 20, 'x')));
     ASSERT_TRUE(run);
