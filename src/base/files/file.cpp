@@ -54,10 +54,15 @@ std::optional<std::string> File::ReadAll() const {
 }
 
 std::optional<std::string> File::ReadAt(std::uint64_t offset, std::size_t size) const {
-    std::string content(size, '\0');
+    struct stat status {};
+    if (::fstat(number_, &status) != 0) return std::nullopt;
+    // Whoever asks for as much as may be there gets no memory for what isn't.
+    const auto end = static_cast<std::uint64_t>(status.st_size);
+    std::string content(std::min<std::uint64_t>(size, end - std::min(offset, end)), '\0');
     std::size_t done = 0;
-    while (done < size) {
-        const ssize_t count = ::pread(number_, content.data() + done, size - done, static_cast<off_t>(offset + done));
+    while (done < content.size()) {
+        const ssize_t count =
+            ::pread(number_, content.data() + done, content.size() - done, static_cast<off_t>(offset + done));
         if (count < 0 && errno == EINTR) continue;
         if (count < 0) return std::nullopt;
         if (count == 0) break;
