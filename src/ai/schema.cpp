@@ -18,10 +18,13 @@ storage::Layout LLMChatHistory::Table() {
                         {"app_inst_id", 100},
                         {"role", 32},
                         {"bot_type", 32}},
-            .indexed = {"session_id"},
-            .indexes = {{"llm_chat_history_conversation", {"workflow_id", "app_inst_id", "user_id", "bot_type"}},
-                        {"llm_chat_history_person", {"user_id", "bot_type"}},
-                        {"llm_chat_history_run", {"project", "execution_uid"}}}};
+            .indexes = {
+                {"llm_chat_history_session_id", {"session_id", "is_session_finish"}},
+                {"llm_chat_history_conversation", {"workflow_id", "app_inst_id", "user_id", "bot_type", "summarized"}},
+                {"llm_chat_history_recent",
+                 {"workflow_id", "app_inst_id", "user_id", "bot_type", "is_session_finish", "create_at"}},
+                {"llm_chat_history_person", {"user_id", "bot_type", "create_at"}},
+                {"llm_chat_history_run", {"execution_uid", "workflow_id", "app_inst_id"}}}};
 }
 
 storage::Layout LLMProvider::Table() {

@@ -60,6 +60,7 @@ storage::Layout TelegramMsg::Table() {
                         {"chat_id", 255},
                         {"bot_id", 255},
                         {"day", 10}},
+            .indexed = {"execution_uid"},
             .indexes = {{"telegram_msg_day", {"bot_id", "day", "user_id"}},
                         {"telegram_msg_first", {"bot_id", "is_first", "day", "user_id"}},
                         {"telegram_msg_user", {"user_id", "day"}},

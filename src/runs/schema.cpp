@@ -157,7 +157,8 @@ storage::Layout CountBatch::Table() {
 storage::Layout DeDuplicateData::Table() {
     return {.table = "de_duplicate_data",
             .lengths = {{"md5", 32}, {"seen_by", 200}},
-            .indexes = {storage::Unique("de_duplicate_data_uniq", {"workflow_id", "md5"})}};
+            .indexes = {storage::Unique("de_duplicate_data_uniq", {"workflow_id", "md5"}),
+                        {"de_duplicate_data_step", {"workflow_id", "seen_by"}}}};
 }
 
 storage::Layout ProjectShard::Table() {

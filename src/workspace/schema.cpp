@@ -82,7 +82,8 @@ storage::Layout UploadFile::Table() {
     return {.table = "upload_file",
             .lengths = {{"file_id", 200}, {"project", 100}, {"user", 100}, {"name", kMaxName}},
             .indexed = {"file_id"},
-            .indexes = {storage::Unique("upload_file_uniq", {"project", "file_id"})}};
+            .indexes = {storage::Unique("upload_file_uniq", {"project", "file_id"}),
+                        {"upload_file_place", {"project", "content"}}}};
 }
 
 storage::Layout Form::Table() {

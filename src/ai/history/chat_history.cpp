@@ -14,8 +14,6 @@ using Rows = std::vector<LLMChatHistory>;
 constexpr std::int64_t kMaxRows = 500;
 constexpr std::int64_t kUsualRows = 200;
 constexpr std::int64_t kNoLimit = std::numeric_limits<std::int64_t>::max();
-// So long a question waits for its answer.
-constexpr auto kAnswerTime = std::chrono::hours(24);
 
 std::int64_t RowsFor(std::int64_t limit) { return limit >= 1 && limit <= kMaxRows ? limit : kUsualRows; }
 
@@ -28,14 +26,15 @@ constexpr std::string_view kOfConversation =
     "project=? and workflow_id=? and app_inst_id=? and user_id=? and bot_type=? ";
 
 constexpr std::string_view kOfSameSession =
-    "select 1 from llm_chat_history as earlier where earlier.session_id=llm_chat_history.session_id and earlier.id";
+    "select 1 from llm_chat_history as other where other.session_id=llm_chat_history.session_id and";
 
-// The row that ended the session before. A session ends once: what a run says late can't end the next one.
+// The row that ended the session before. A session ends once: what a run says late can't end the next one. In this
+// order an index leads to it, however much was said.
 std::int64_t LastEnd(storage::Connection& connection, const Conversation& conversation) {
     return connection
         .Value<std::int64_t>(fmt::format("select id from llm_chat_history where {} and is_session_finish=1 and not "
-                                         "exists ({}<llm_chat_history.id and earlier.is_session_finish=1) "
-                                         "order by id desc limit 1",
+                                         "exists ({} other.id<llm_chat_history.id and other.is_session_finish=1) "
+                                         "order by create_at desc, id desc limit 1",
                                          kOfConversation, kOfSameSession),
                              conversation.project, conversation.workflowId, conversation.appInstId, conversation.userId,
                              conversation.botType)
@@ -48,15 +47,18 @@ Rows SelectActive(storage::Connection& connection, const Conversation& conversat
                   const Values&... values) {
     const std::int64_t end = LastEnd(connection, conversation);
     return connection.Select<LLMChatHistory>(
-        fmt::format("where {} and id>? and not exists ({}<=?) {}", kOfConversation, kOfSameSession, rest),
+        fmt::format("where {0} and id>? and is_session_finish=0 and not exists ({1} other.is_session_finish=1) "
+                    "and not exists ({1} other.is_session_finish=0 and other.id<=?) {2}",
+                    kOfConversation, kOfSameSession, rest),
         conversation.project, conversation.workflowId, conversation.appInstId, conversation.userId,
         conversation.botType, end, end, values...);
 }
 
 std::optional<LLMChatHistory> FindNewest(storage::Connection& connection, const Conversation& conversation) {
-    return connection.Find<LLMChatHistory>(fmt::format("where {} order by id desc limit 1", kOfConversation),
-                                           conversation.project, conversation.workflowId, conversation.appInstId,
-                                           conversation.userId, conversation.botType);
+    // A summary never stands for the newest ones.
+    return connection.Find<LLMChatHistory>(
+        fmt::format("where {} and summarized=0 order by id desc limit 1", kOfConversation), conversation.project,
+        conversation.workflowId, conversation.appInstId, conversation.userId, conversation.botType);
 }
 
 bool WaitsForAnswer(const LLMChatHistory& newest) {
@@ -77,16 +79,25 @@ void ChatHistory::DeleteLLMChatHistory(const std::string& project, std::int64_t 
     });
 }
 
+void ChatHistory::ForgetAnswers(const std::string& project, const std::string& execution_uid) {
+    databases_.OfProject(project).Write([&](storage::Connection& connection) {
+        // The results of tools are a user's words, too, and name their tool in the log.
+        connection.Delete<LLMChatHistory>(
+            "where execution_uid=? and project=? and is_session_finish=0 and (role='assistant' or `log`<>'')",
+            execution_uid, project);
+    });
+}
+
 Rows ChatHistory::GetLlmChatHistoryList(const Conversation& conversation, std::int64_t limit,
                                         std::chrono::minutes age) {
     return databases_.OfProject(conversation.project).Read([&](storage::Connection& connection) {
-        const Rows newest = SelectActive(connection, conversation, "order by id desc limit 1");
+        const Rows newest = SelectActive(connection, conversation, "and summarized=0 order by id desc limit 1");
         // The time in which nobody answers a question doesn't count.
         const base::Time now =
             !newest.empty() && WaitsForAnswer(newest.front()) ? newest.front().createAt : base::Now();
         return OldestFirst(SelectActive(connection, conversation,
-                                        "and content<>'' and create_at>=? order by id desc limit ?", now - age,
-                                        limit > 0 ? limit : kNoLimit));
+                                        "and content<>'' and create_at>=? order by create_at desc, id desc limit ?",
+                                        now - age, limit > 0 ? limit : kNoLimit));
     });
 }
 
@@ -134,7 +145,7 @@ bool ChatHistory::AddLLMChatSummary(const Conversation& conversation, const std:
 
 bool ChatHistory::HasEnded(const Conversation& conversation, const std::string& session_id) {
     return databases_.OfProject(conversation.project).Read([&](storage::Connection& connection) {
-        return connection.Count<LLMChatHistory>("where session_id=? and id<=?", session_id,
+        return connection.Count<LLMChatHistory>("where session_id=? and (id<=? or is_session_finish=1)", session_id,
                                                 LastEnd(connection, conversation)) > 0;
     });
 }
@@ -157,7 +168,7 @@ Rows ChatHistory::GetOpenQuestions(const std::string& project, const std::string
 void ChatHistory::SetEndSession(const Conversation& conversation) {
     databases_.OfProject(conversation.project).Write([=](storage::Connection& connection) {
         // The newest row of all may be a question of a node that remembers nothing else.
-        Rows rows = SelectActive(connection, conversation, "order by id desc limit 1");
+        Rows rows = SelectActive(connection, conversation, "and summarized=0 order by id desc limit 1");
         if (auto newest = FindNewest(connection, conversation)) rows.push_back(*std::move(newest));
         for (const LLMChatHistory& row : rows)
             connection.Update<LLMChatHistory>("is_session_finish=1 where id=?", row.id);

@@ -26,6 +26,8 @@ public:
 
     std::int64_t AddLLMChatHistory(LLMChatHistory row);
     void DeleteLLMChatHistory(const std::string& project, std::int64_t id);
+    // Leaves only the person's own words of what was said in a run: no answer has reached him.
+    void ForgetAnswers(const std::string& project, const std::string& execution_uid);
 
     // The session that is going on: its newest rows up to `limit` (0: all) that are no older than `age`. What a run
     // adds to a session that was ended meanwhile belongs to that one.

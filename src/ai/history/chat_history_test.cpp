@@ -84,5 +84,22 @@ TEST_P(ChatHistoryTest, OneOfTwoSummariesOfTheSameRowsIsKept) {
     EXPECT_EQ(Of(History().GetActiveLLMChatHistory(kAnn)), (Texts{"three", "sum"}));
 }
 
+// Callers of an API say as much within a year, and often never end a session.
+TEST_P(ChatHistoryTest, ALongConversationIsReadAsFastAsAShortOne) {
+    if (GetParam() == storage::TestDatabase::Kind::Mysql) GTEST_SKIP() << "it takes too long to fill";
+    Say("first");
+    Write([](storage::Connection& connection) {
+        connection.Execute(
+            "insert into llm_chat_history (project, workflow_id, app_inst_id, user_id, bot_type, session_id, content, "
+            "create_at) with recursive numbers(n) as (select 1 union all select n+1 from numbers where n<100000) "
+            "select project, workflow_id, app_inst_id, user_id, bot_type, session_id, 'old', '2020-01-01 00:00:00.000' "
+            "from llm_chat_history, numbers");
+    });
+    Say("last");
+    const auto begin = std::chrono::steady_clock::now();
+    for (int time = 0; time < 20; ++time) EXPECT_EQ(Recent(20), (Texts{"first", "last"}));
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::milliseconds(500));
+}
+
 }  // namespace
 }  // namespace ai

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <string>
 
@@ -8,6 +9,8 @@
 namespace ai {
 
 inline constexpr const char* kQuestion = "question";
+// So long a question waits for its answer.
+inline constexpr std::chrono::hours kAnswerTime{24};
 
 // What was said in a conversation with a language model. The node of a workflow, a person and the platform on which
 // they talk make a conversation; it consists of sessions, each of which ends with a row that says so.

@@ -101,5 +101,19 @@ TEST_P(SeenDataTest, ManyAtOnceGoToOneOfManyCallers) {
     EXPECT_EQ(taken, 700);
 }
 
+TEST_P(SeenDataTest, AStepTakesNoLongerAfterManyEntries) {
+    if (GetParam() == storage::TestDatabase::Kind::Mysql) GTEST_SKIP() << "it takes too long to fill";
+    databases_->Main().Write([](storage::Connection& connection) {
+        connection.Execute(
+            "insert into de_duplicate_data (workflow_id, md5, seen_by) with recursive numbers(n) as "
+            "(select 1 union all select n+1 from numbers where n<200000) select 1, n, 'run ' || n from numbers");
+    });
+    SeenData seen(*databases_);
+    const std::vector<std::string> none;
+    const auto begin = std::chrono::steady_clock::now();
+    for (int time = 0; time < 100; ++time) seen.AddAll(1, none, Step("new"));
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::milliseconds(500));
+}
+
 }  // namespace
 }  // namespace runs

@@ -15,6 +15,8 @@ namespace {
 // often, which takes a fifth longer.
 constexpr std::int64_t kMergedParts = 8;
 
+constexpr std::int64_t kManyRows = 100'000;
+
 // Every column has a default, so that rows written before it was there stay readable.
 std::string Definition(const Column& column) {
     // Without "autoincrement" a new row could take the number of a deleted one, and with it what still points there.
@@ -54,6 +56,9 @@ void PrepareColumns(SqliteConnection& connection, const Table& table) {
 void PrepareIndex(SqliteConnection& connection, const Index& index, const Table& table, const std::string* present) {
     const std::string definition = Definition(index, table.name);
     if (present && *present == definition) return;
+    // A start that takes long shall say why.
+    if (connection.Value<std::int64_t>(fmt::format("select max(rowid) from `{}`", table.name)).value_or(0) > kManyRows)
+        base::log::Info("the large table {} gets the index {}", table.name, index.name);
     connection.Control("savepoint index_change");
     try {
         if (present) connection.Define(fmt::format("drop index `{}`", index.name));
