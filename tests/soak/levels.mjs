@@ -76,12 +76,13 @@ const describe = ({ name, seconds, early, late }) =>
     .map((key) => `${key} ${Math.round(early[key])} -> ${Math.round(late[key])}`)
     .join(", ");
 
-// What has grown within a life, or from the first life to the last: a process may not begin higher than those before it.
+// What has grown within a life, or from the first life to the last: a process may not begin higher than the first one has
+// ended. That one began with an empty database, of which its caches had nothing to hold.
 export function growing(lives) {
   const grows = (key, from, to) => to[key] > from[key] + allowed[key](from[key]);
   const keys = Object.keys(allowed);
   const within = lives.filter(({ early, late }) => keys.some((key) => grows(key, early, late))).map(describe);
   const [first, last] = [lives[0], lives.at(-1)];
-  const between = keys.filter((key) => grows(key, first.early, last.early));
+  const between = keys.filter((key) => grows(key, first.late, last.early));
   return [...within, ...between.map((key) => `${key} of ${describe(first)}; ${describe(last)}`)];
 }

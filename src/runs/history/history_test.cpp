@@ -363,6 +363,30 @@ TEST(SearchIndex, IsTakenUpOnceItsFileCanBeUsed) {
     EXPECT_EQ(count("marmalade"), 1);
 }
 
+TEST_P(HistoryTest, TheWordsOfOldRunsLeaveNoSpaceBehind) {
+    if (GetParam() == Kind::Mysql) GTEST_SKIP() << "it has no such index";
+    const auto bytes = [&] {
+        return databases->Main().FullTexts()->Read([](storage::Connection& connection) {
+            return connection.Value<std::int64_t>("select sum(length(block)) from execution_fts_data").value();
+        });
+    };
+    for (int batch = 0; batch < 6; ++batch) {
+        for (int run = 0; run < 100; ++run) {
+            std::string words;
+            for (int word = 0; word < 50; ++word) words += fmt::format(" w{}", count * 50 + word);
+            Add({.status = "done", .searchText = words});
+        }
+        Index();
+    }
+    const std::int64_t full = bytes();
+    Purge purge(*databases);
+    const std::jthread cleaning([&](std::stop_token stop) { purge.Run(stop); });
+    purge.DeleteAllExecution();
+    for (int tries = 0; tries < 500 && bytes() > full / 10; ++tries)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    EXPECT_LT(bytes(), full / 10);
+}
+
 TEST_P(HistoryTest, LinksOfRunsWithoutARowGoADayAfterTheChildHasEnded) {
     const auto link = [&](const std::string& name, const std::string& parent, const std::string& status, int created,
                           int changed) {
@@ -457,6 +481,30 @@ TEST(FastLog, KeepsTheLatestHundredOfEachWorkflow) {
     EXPECT_EQ(list(0, 20, 0, "", kOther), "0:  to ");
     const auto at = [](int number) { return base::TimeText(base::Time(std::chrono::seconds(1'700'000'000 + number))); };
     EXPECT_EQ(log.GetAllFastExecutionLogCache({.project = kProject, .period = {at(118), at(122)}}).total, 5);
+}
+
+TEST(FastLog, LetsGoOfDeletedWorkflows) {
+    const storage::TestDatabase home;
+    storage::Databases databases(home.Open());
+    databases.Main().Prepare(workflows::Tables());
+    workflows::Workflows stored(databases);
+    workflows::Definitions definitions(stored, workflows::TestTypes());
+    const std::int64_t kept =
+        stored.Store(workflows::MakeWorkflow(kProject, "u", {.name = "w"}, workflows::TestTypes()), "", "u").id;
+    const auto cache = state::MemoryCache();
+    FastLog log(*cache);
+    for (const std::int64_t workflow : {kept, kept + 1}) {
+        runs::Run run({.workflowId = workflow, .uid = std::to_string(workflow), .project = kProject},
+                definitions.Get(kDocument));
+        run.startAt = base::Now();
+        log.Closed(run);
+    }
+    const auto count = [&] { return log.GetAllFastExecutionLogCache({.project = kProject, .limit = 5}).total; };
+    log.ForgetDeleted(databases.Main());
+    EXPECT_EQ(count(), 2) << "other processes have yet to hear of it";
+    log.Flush();
+    log.ForgetDeleted(databases.Main());
+    EXPECT_EQ(count(), 1);
 }
 
 TEST(FastLog, OtherProcessesShowTheSame) {

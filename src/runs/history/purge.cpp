@@ -120,6 +120,7 @@ private:
 struct Batch {
     std::vector<std::int64_t> ids;
     std::vector<std::string> uids;
+    std::vector<accounts::OldRun> runs;
 };
 
 // The oldest that have ended, from the rows after `passed` up to `newest`. Rows made while the clock was wrong may lie
@@ -137,9 +138,12 @@ Batch NextBatch(const RunTables& tables, const std::string& project, std::int64_
     if (batch.ids.empty()) return batch;
     std::ranges::sort(batch.ids);
     batch.ids.resize(kBatchSize, batch.ids.back());  // pad to a fixed size, so that the cached statements are reused
-    const auto rows = tables.Run("select uid from " + tables.Executions() + " where id " + In(kBatchSize),
+    const auto rows = tables.Run("select uid, trigger_app from " + tables.Executions() + " where id " + In(kBatchSize),
                                  {batch.ids.begin(), batch.ids.end()});
-    while (rows->Next()) batch.uids.push_back(rows->Text(0));
+    while (rows->Next()) {
+        batch.uids.push_back(rows->Text(0));
+        batch.runs.push_back({rows->Text(0), rows->Text(1)});
+    }
     batch.uids.resize(kBatchSize, batch.uids.back());
     return batch;
 }
@@ -200,6 +204,25 @@ void Purge::Round(const std::stop_token& stop) {
         if (!stop.stop_requested()) attempts.On(*database, [&] { DropEmptyWeeks(*database); });
     DeleteUnusedVersions();
     DeleteLooseLinks(stop);
+    attempts.On(databases_.Main(), [&] { MergeSearchIndex(stop); });
+    if (data_) data_->ForgetRest(stop);
+}
+
+bool Purge::HasNewMark() {
+    const std::lock_guard lock(mutex_);
+    return has_new_mark_;
+}
+
+void Purge::MergeSearchIndex(const std::stop_token& stop) {
+    if (removed_words_ == 0 || !databases_.Main().FullTexts()) return;
+    // To merge costs as much as the index is large, so it is due once as much has gone as half of what is left.
+    if (is_merged_ && removed_words_ < CountExecutionFTS(databases_.Main()) / 2) return;
+    for (bool begins = true; !stop.stop_requested() && !HasNewMark(); begins = false)
+        if (!MergeExecutionFTS(databases_.Main(), begins)) {
+            is_merged_ = true;
+            removed_words_ = 0;
+            return;
+        }
 }
 
 void Purge::DeleteExecutionByDays(const std::string& project, const std::string& days, const std::stop_token& stop) {
@@ -211,6 +234,7 @@ void Purge::DeleteExecutionByDays(const std::string& project, const std::string&
         return FindRows(connection, [&](const RunTables& tables) { return LastRowBefore(tables, oldest_kept); });
     });
     for (const auto& [week, newest] : due) DeleteUpTo(database, week, project, newest, oldest_kept, stop);
+    if (data_ && !stop.stop_requested()) data_->ForgetBefore(project, oldest_kept);
 }
 
 void Purge::DeleteAllExecution() {
@@ -267,6 +291,7 @@ void Purge::DeleteUpTo(Database& database, Week week, const std::string& project
         // between, the runs go all the same in the next round.
         const std::vector<SearchEntry> found_by = ReadSearchEntries(database, batch.ids);
         RemoveWords(database, found_by);
+        if (data_) data_->ForgetElsewhere(project, batch.runs);
         // Throttling: other writers get a little more time than the deletion blocked them, so that a busy server
         // deletes about as many runs as it can store. On MySQL they work concurrently. The time spent waiting for them
         // doesn't count.
@@ -276,6 +301,7 @@ void Purge::DeleteUpTo(Database& database, Week week, const std::string& project
             return connection.IsSqlite() ? Clock::now() - began : 0ns;
         });
         RemoveWords(database, found_by);  // the index may have come to them only now
+        removed_words_ += static_cast<std::int64_t>(found_by.size());
         Rest(in_the_way * 3 / 2, stop);
     }
 }

@@ -46,6 +46,8 @@ private:
     void DeleteUpTo(storage::Database& database, Week week, const std::string& project, std::int64_t newest,
                     base::Time before, const std::stop_token& stop);
     void DeleteLooseLinks(storage::Database& database, const std::stop_token& stop);
+    bool HasNewMark();
+    void MergeSearchIndex(const std::stop_token& stop);
     void Rest(std::chrono::steady_clock::duration time, const std::stop_token& stop);
 
     storage::Databases& databases_;
@@ -53,6 +55,8 @@ private:
     accounts::Configs configs_;
     std::set<std::int64_t> unused_;  // workflows whose versions the last call found unused
     std::map<const storage::Database*, std::int64_t> last_links_;  // that were looked at
+    std::int64_t removed_words_ = 0;  // so many runs' since the search index was merged
+    bool is_merged_ = false;          // by this process; who knows what earlier ones have left
 
     std::mutex mutex_;
     std::condition_variable_any marked_;

@@ -26,6 +26,7 @@ constexpr std::chrono::seconds kIdle{10};        // polls this often even withou
 // A run costs the index far less among hundreds than alone, so it waits for so many, or so long.
 constexpr int kEnough = 500;
 constexpr std::chrono::milliseconds kGather{100};
+constexpr std::int64_t kMergedPages = 100;  // of the index, in one transaction of some milliseconds
 
 // Under this name the main database keeps the number of the last announced write.
 const std::string kMark = "search_index_writes";
@@ -318,6 +319,23 @@ void DeleteExecutionFTS(storage::Database& database, const std::vector<SearchEnt
     database.FullTexts()->Write([&](storage::Connection& index) {
         Delete(index, entries);
         index.Update<SearchProgress>("writes=max(writes,?)", write);
+    });
+}
+
+std::int64_t CountExecutionFTS(storage::Database& database) {
+    return database.FullTexts()->Read([](storage::Connection& index) {
+        return index.Value<std::int64_t>("select count(*) from execution_fts_docsize").value_or(0);
+    });
+}
+
+bool MergeExecutionFTS(storage::Database& database, bool begins) {
+    return database.FullTexts()->Write([&](storage::Connection& index) {
+        const auto changes = [&] { return index.Value<std::int64_t>("select total_changes()").value_or(0); };
+        const std::int64_t before = changes();
+        // A negative number has it merge all parts into one, and not only those of like size.
+        index.Execute("insert into execution_fts(execution_fts, rank) values ('merge', ?)",
+                      begins ? -kMergedPages : kMergedPages);
+        return changes() - before >= 2;  // the statement itself counts as one
     });
 }
 

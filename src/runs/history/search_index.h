@@ -91,4 +91,10 @@ std::vector<SearchEntry> ReadSearchEntries(storage::Database& database, const st
 void InsertExecutionFTS(storage::Database& database, const std::vector<SearchEntry>& entries);
 void DeleteExecutionFTS(storage::Database& database, const std::vector<SearchEntry>& entries);
 
+// How many runs the index has.
+std::int64_t CountExecutionFTS(storage::Database& database);
+// The index only notes what is deleted, and frees the space of old words when its parts are merged. Each call does a
+// little of that, the first one with `begins`. False when nothing is left to do.
+bool MergeExecutionFTS(storage::Database& database, bool begins);
+
 }  // namespace runs
