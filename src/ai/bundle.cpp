@@ -1,7 +1,9 @@
 #include "ai/bundle.h"
 
 #include "accounts/accounts.h"
+#include "accounts/data_owners.h"
 #include "ai/history/chat_history.h"
+#include "ai/history/old_history.h"
 #include "ai/knowledge/document_text.h"
 #include "ai/knowledge/knowledge_bases.h"
 #include "ai/models/completions.h"
@@ -10,13 +12,14 @@
 #include "ai/search/web_search.h"
 #include "scripts/bundle.h"
 #include "state/bundle.h"
+#include "workflows/bundle.h"
 #include "workspace/bundle.h"
 
 namespace ai {
 
 Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Accounts& accounts,
-               scripts::Bundle& scripts, workspace::Bundle& workspace, http::Client& client,
-               const config::CmdFlag& settings)
+               scripts::Bundle& scripts, workflows::Bundle& workflows, workspace::Bundle& workspace,
+               http::Client& client, const config::CmdFlag& settings)
     : chatHistory(services_.Make<ChatHistory>(databases)),
       llmSettings(services_.Make<LLMSettings>(databases, accounts.credentials)),
       completions(services_.Make<Completions>(client, llmSettings, settings)),
@@ -24,6 +27,8 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
       documents(services_.Make<DocumentReader>()),
       knowledgeBases(services_.Make<KnowledgeBases>(databases, *state.locks, accounts.credentials, workspace.files,
                                                     workspace.uploads, documents, client, settings)),
-      webSearch(services_.Make<WebSearch>(databases, scripts.runner, client, settings)) {}
+      webSearch(services_.Make<WebSearch>(databases, scripts.runner, client, settings)) {
+    accounts.dataOwners.Add(services_.Make<OldHistory>(databases, workflows.store, workflows.definitions));
+}
 
 }  // namespace ai

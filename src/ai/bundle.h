@@ -20,6 +20,9 @@ struct Bundle;
 namespace storage {
 class Databases;
 }
+namespace workflows {
+struct Bundle;
+}
 namespace workspace {
 struct Bundle;
 }
@@ -41,7 +44,8 @@ private:
 
 public:
     Bundle(storage::Databases& databases, state::Bundle& state, accounts::Accounts& accounts, scripts::Bundle& scripts,
-           workspace::Bundle& workspace, http::Client& client, const config::CmdFlag& settings);
+           workflows::Bundle& workflows, workspace::Bundle& workspace, http::Client& client,
+           const config::CmdFlag& settings);
 
     ChatHistory& chatHistory;
     LLMSettings& llmSettings;

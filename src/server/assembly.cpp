@@ -17,7 +17,7 @@ Assembly::Assembly(const config::CmdFlag& settings, std::unique_ptr<storage::Dat
       runs(*databases, *state, accounts, workflows, client, settings, folder),
       triggers(*databases, *state, accounts, scripts, workflows, runs, settings),
       workspace(*databases, *state, accounts, workflows, runs, client, catalogues, settings, folder),
-      ai(*databases, *state, accounts, scripts, workspace, client, settings),
+      ai(*databases, *state, accounts, scripts, workflows, workspace, client, settings),
       agents(*databases, *state, accounts, scripts, workflows, workspace, ai, client, catalogues, settings, folder),
       chat(*databases, *state, accounts, scripts, workflows, runs, workspace, ai, agents, client, catalogues, settings,
            folder),

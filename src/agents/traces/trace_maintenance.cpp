@@ -2,6 +2,7 @@
 
 #include "agents/sessions/agent_message.h"
 #include "agents/sessions/agent_session.h"
+#include "agents/tracing/delete_traces.h"
 #include "agents/tracing/trace_end.h"
 #include "agents/tracing/trace_recorder.h"
 
@@ -42,6 +43,17 @@ void TraceMaintenance::EndInterrupted() {
                 EndInterruptedTrace(connection, trace);
         });
     }
+}
+
+void TraceMaintenance::ForgetElsewhere(const std::string& /*project*/, std::span<const accounts::OldRun> runs) {
+    for (const accounts::OldRun& run : runs)
+        for (const std::string& trace : databases_.Main().Read([&](storage::Connection& connection) {
+                 return connection.List<std::string>("select uid from agent_trace where execution_uid=?", run.uid);
+             }))
+            databases_.Main().Write([&](storage::Connection& connection) {
+                DeleteTraceSteps(connection, trace);
+                connection.Update<AgentTrace>("prompt='', error='' where uid=?", trace);
+            });
 }
 
 void TraceMaintenance::DeleteOld(const std::stop_token& stop) {

@@ -4,6 +4,7 @@
 #include <optional>
 #include <stop_token>
 
+#include "accounts/data_owners.h"
 #include "agents/traces/agent_traces.h"
 #include "config/settings.h"
 #include "state/duty.h"
@@ -12,7 +13,7 @@
 namespace agents {
 
 // Ends the traces of runs that were cut off, and deletes old ones. One process of the installation does it.
-class TraceMaintenance {
+class TraceMaintenance final : public accounts::DataOwner {
 public:
     TraceMaintenance(const config::CmdFlag& settings, storage::Databases& databases, state::Locks& locks,
                      AgentTraces& traces)
@@ -26,6 +27,8 @@ public:
     void EndInterrupted();
     // What began over 30 days ago, and what belongs to deleted conversations. Conversations themselves don't expire.
     void DeleteOld(const std::stop_token& stop);
+    // What was said in a run goes with it; figures stay until they are old.
+    void ForgetElsewhere(const std::string& project, std::span<const accounts::OldRun> runs) override;
 
 private:
     void RunAgentTraceMaintenance(const std::stop_token& stop);

@@ -11,9 +11,13 @@ constexpr std::size_t kMaxDeleted = 10;  // in one transaction, for which others
 
 }  // namespace
 
-void DeleteTrace(storage::Connection& connection, const std::string& uid) {
+void DeleteTraceSteps(storage::Connection& connection, const std::string& uid) {
     connection.Delete<AgentTraceLLMCall>("where trace_uid=?", uid);
     connection.Delete<AgentTraceSpan>("where trace_uid=?", uid);
+}
+
+void DeleteTrace(storage::Connection& connection, const std::string& uid) {
+    DeleteTraceSteps(connection, uid);
     connection.Delete<AgentTrace>("where uid=?", uid);
 }
 

@@ -4,6 +4,7 @@
 
 #include "base/log/log.h"
 #include "chat/bots/bots.h"
+#include "chat/bots/chat_texts.h"
 #include "chat/messages/message_log.h"
 #include "chat/official_accounts/official_account_message.h"
 #include "engine/node.h"
@@ -96,9 +97,15 @@ std::unique_ptr<agents::BotChat> RunChats::Of(const runs::Run& run, const std::s
     return origin && origin->platform.HasCommands() ? origin->platform.Talk(origin->message, stop) : nullptr;
 }
 
-bool RunChats::SaysNothing(const runs::Run& run) {
-    const std::optional<Origin> origin = OriginOf(run);
-    return origin && origin->message.saysNothing;
+std::optional<std::string> RunChats::AnswerToNoWords(const runs::Run& run) {
+    std::string_view unread;
+    if (const std::optional<Origin> origin = OriginOf(run)) {
+        if (origin->platform.HasCommands()) return origin->message.saysNothing ? std::optional("") : std::nullopt;
+        unread = origin->message.unread;
+    } else if (const auto message = OfficialMessageOf(run)) {
+        unread = UnreadIn(message->msgType);
+    }
+    return unread.empty() ? std::nullopt : std::optional(texts_(unread));
 }
 
 std::vector<std::string> RunChats::FilesAtStartOf(const runs::Run& run) {
@@ -150,12 +157,15 @@ std::optional<agents::ConversationKey> RunChats::ConversationOf(const runs::Run&
         if (caller ? ConversationOf(*caller, callers - 1).has_value() : run.Record().agentDepth > 0)
             return agents::ConversationKey{.person = run.Uid(), .isDirect = false};
     }
-    // Official accounts start workflows of any kind, with nothing but the text.
-    const auto message = databases_.OfProject(project).Read([&](storage::Connection& connection) {
-        return connection.Find<WeiXinOfficialAccountMsg>("where execution_uid=?", run.Uid());
-    });
+    const auto message = OfficialMessageOf(run);
     if (!message) return std::nullopt;
     return agents::ConversationKey{message->fromUserName, "weixin-official-account"};
+}
+
+std::optional<WeiXinOfficialAccountMsg> RunChats::OfficialMessageOf(const runs::Run& run) const {
+    return databases_.OfProject(run.Record().project).Read([&](storage::Connection& connection) {
+        return connection.Find<WeiXinOfficialAccountMsg>("where execution_uid=?", run.Uid());
+    });
 }
 
 }  // namespace chat

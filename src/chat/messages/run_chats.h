@@ -22,20 +22,25 @@ class Cache;
 namespace chat {
 
 class Bots;
+class ChatTexts;
 class MessageLog;
 class Platform;
+struct WeiXinOfficialAccountMsg;
 
 // Finds the chat in which a run was started, from what the run itself knows: so each process can answer there, also
 // after a restart.
 class RunChats final : public agents::BotChats {
 public:
-    RunChats(Bots& bots, runs::Runs& runs, storage::Databases& databases, state::Cache& cache, MessageLog& log)
-        : bots_(bots), runs_(runs), databases_(databases), cache_(cache), log_(log) {}
+    RunChats(Bots& bots, runs::Runs& runs, storage::Databases& databases, state::Cache& cache, MessageLog& log,
+             const ChatTexts& texts)
+        : bots_(bots), runs_(runs), databases_(databases), cache_(cache), log_(log), texts_(texts) {}
 
     std::unique_ptr<agents::BotChat> Of(const runs::Run& run, const std::stop_token& stop) override;
     std::optional<agents::ConversationKey> ConversationOf(const runs::Run& run) override;
-    bool SaysNothing(const runs::Run& run) override;
+    std::optional<std::string> AnswerToNoWords(const runs::Run& run) override;
     std::vector<std::string> FilesOf(const runs::Run& run) override;
+    // Those that came with the message that has started this run itself, whether or not its bot is still there.
+    static std::vector<std::string> FilesAtStartOf(const runs::Run& run);
 
     struct Origin {
         Platform& platform;
@@ -62,12 +67,15 @@ private:
     std::optional<agents::ConversationKey> ConversationOf(const runs::Run& run, int callers);
     // Of the open runs in the conversation, in the order of the questions, those before this one or behind it.
     std::optional<runs::InstanceKey> FindUnsent(const runs::Run& run, bool is_earlier) const;
+    // Official accounts start workflows of any kind, with nothing but the text.
+    std::optional<WeiXinOfficialAccountMsg> OfficialMessageOf(const runs::Run& run) const;
 
     Bots& bots_;
     runs::Runs& runs_;
     storage::Databases& databases_;
     state::Cache& cache_;
     MessageLog& log_;
+    const ChatTexts& texts_;
 };
 
 }  // namespace chat

@@ -24,7 +24,8 @@ public:
                   Execution().Record().user, credential_.product) {}
 
     engine::Outcome Run() override {
-        if (input_.empty() && memory_.IsUnasked()) return Done({{"content", ""}, {"history", json::Array()}});
+        if (const auto answer = input_.empty() ? memory_.AnswerToNoWords() : std::nullopt)
+            return Done({{"content", *answer}, {"history", json::Array()}});
         ai::Request request{.project = Execution().Record().project,
                             .provider = credential_.product,
                             .model = Settings().Text("model"),

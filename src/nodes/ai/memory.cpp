@@ -49,6 +49,7 @@ void ForgetFailures(Rows& rows, const std::string& question, const std::string& 
 Memory::Memory(const Services& services, const runs::Run& run, const std::string& node,
                const engine::Settings& settings, std::string user, std::string place)
     : services_(services),
+      run_(run),
       execution_uid_(run.Uid()),
       language_(services.languages.GetLanguage(run.Record().user)),
       settings_(settings),
@@ -58,13 +59,16 @@ Memory::Memory(const Services& services, const runs::Run& run, const std::string
     const std::string_view mark = run.IsTest() ? " (test)" : "";
     conversation_.botType += mark;
     if (!services.chats) return;
-    is_unasked_ = services.chats->SaysNothing(run);
     auto key = services.chats->ConversationOf(run);
     if (!key) return;
     conversation_.userId = std::move(key->person);
     conversation_.botType = std::move(key->platform) + std::string(mark);
     // The answer would begin a live run.
     may_ask_ = key->isDirect && !run.IsTest();
+}
+
+std::optional<std::string> Memory::AnswerToNoWords() const {
+    return services_.chats ? services_.chats->AnswerToNoWords(run_) : std::nullopt;
 }
 
 std::vector<ai::LLMChatHistory> Memory::Read(const ai::Summarizer& summarizer, std::int64_t max) const {

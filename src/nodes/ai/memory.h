@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -50,8 +51,9 @@ public:
     void Withdraw(std::int64_t question) const;
 
     bool IsKept() const { return settings_.isKept; }  // or does each run stand alone?
-    // Whether an empty question is the voice note or the sticker of somebody: it asks no model.
-    bool IsUnasked() const { return is_unasked_; }
+    // Where an empty question is the voice note or the sticker of somebody, it asks no model: gives what the node says
+    // in place of an answer.
+    std::optional<std::string> AnswerToNoWords() const;
     // Whether the answer to a question would reach the node, and together with it.
     bool MayAsk() const { return may_ask_; }
     const std::string& Session() const { return session_; }
@@ -60,12 +62,12 @@ private:
     std::vector<ai::LLMChatHistory> Read(const ai::Summarizer& summarizer, std::int64_t max) const;
 
     const Services services_;
+    const runs::Run& run_;
     const std::string execution_uid_;
     const std::string language_;
     const ai::MemorySettings settings_;
     ai::Conversation conversation_;
     bool may_ask_;
-    bool is_unasked_ = false;
     std::string session_;
 };
 

@@ -11,7 +11,6 @@
 #include "agents/loop/stream_sanitizer.h"
 #include "agents/places/work_places.h"
 #include "agents/tools/platform/execute_workflow.h"
-#include "agents/tools/platform/secrets.h"
 #include "ai/bundle.h"
 #include "ai/models/bot_message.h"
 #include "ai/models/completions.h"
@@ -52,9 +51,6 @@ json::Object With(json::Object output, const Unsent& unsent) {
     output[chat::RunChats::kUnsent] = json::ToValue(unsent);
     return output;
 }
-
-constexpr agents::CompactionSettings kCompaction{
-    .enabled = true, .maxContextTokens = 128'000, .reserveTokens = 25'600, .keepRecentTokens = 20'000};
 
 // The whole numbers among the elements of a list.
 std::vector<std::int64_t> NumbersIn(const json::Value* value) {
@@ -124,21 +120,19 @@ private:
     engine::Outcome Work() {
         const agents::WebChatConfig config = Config();
         ai::Message question = Question();
-        if (question.content.empty() && question.images.empty() && memory_.IsUnasked())
-            return Done(json::ToValue(AgentOutput{.runId = Execution().Uid()}));
+        if (question.content.empty() && question.images.empty())
+            if (const auto answer = memory_.AnswerToNoWords())
+                return Done(json::ToValue(AgentOutput{.content = *answer, .runId = Execution().Uid()}));
         question.content = WithSentFiles(config, question.content);
-        agents::Messages messages = memory_.Recall({.project = config.project,
-                                                    .provider = config.product,
-                                                    .model = config.model,
-                                                    .apiKey = config.apiKey,
-                                                    .temperature = config.temperature,
-                                                    .stop = AgentStop()},
-                                                   question);
-        Remember({.role = "user", .content = question.content});
-
         const agents::RunResult result =
             Trace(config, question.content, [&](std::vector<agents::Tool> sub_agents, agents::TraceHook* trace) {
-                return Converse(config, std::move(messages), std::move(sub_agents), trace);
+                ai::StreamUsage summary;
+                agents::Messages messages = Recall(config, question, trace, summary);
+                Remember({.role = "user", .content = question.content});
+                agents::RunResult done = Converse(config, std::move(messages), std::move(sub_agents), trace);
+                done.promptTokens += summary.promptTokens;
+                done.completionTokens += summary.completionTokens;
+                return done;
             });
         const std::string asked = result.askUser ? QuestionText(*result.askUser) : "";
         if (result.stopReason == agents::stop_reason::kMaxTurns)
@@ -150,6 +144,10 @@ private:
                 {.isSessionFinish = has_ended, .sessionId = memory_.Session(), .userId = chat_ ? chat_->ChatId() : ""});
         if (!chat_) {
             Ask(asked);
+            if (IsHandedOn()) {
+                json::Value& content = outcome.output.get_object().at("content");
+                content = FarewellOr(result, std::string(content.as_string()));
+            }
             return outcome;
         }
         // Failures are told by chat::MissingAnswers, without their reasons.
@@ -161,6 +159,18 @@ private:
                       .question = asked};
         if (!Keep(With(output, unsent), base::Now() + kMaxOutage)) return Interrupted("stopped before it could answer");
         return Tell(std::move(unsent), std::move(output));
+    }
+
+    // `spent` is told what a summary of the conversation has cost.
+    agents::Messages Recall(const agents::WebChatConfig& config, const ai::Message& question, agents::TraceHook* trace,
+                            ai::StreamUsage& spent) {
+        const agents::LLMCaller model = QuietCaller(agents_.hostServices, config, false, trace);
+        const auto summarize = [&](const agents::Messages& messages) {
+            ai::Completion summary = model(messages, {}, AgentStop());
+            spent = summary.usage.value_or(spent);
+            return summary;
+        };
+        return memory_.Recall(summarize, question);
     }
 
     // Nobody would look for an answer that has got lost behind a node that is done.
@@ -242,24 +252,15 @@ private:
                                  .cost = result.cost * 1000});
         }
 
-        // Together, the rows of a run hold all that its model has read.
-        void Heard(const agents::Messages& sent, const ai::Completion& answer) {
-            if (sent.size() < logged_) logged_ = 0;  // the older part has become a summary
-            agents::Messages added(sent.begin() + static_cast<std::ptrdiff_t>(logged_), sent.end());
-            logged_ = sent.size();
-            for (ai::Message& message : added)
-                for (ai::FunctionCall& call : message.toolCalls) call = agents::WithoutSecrets({call});
+        void Heard(const ai::Completion& answer) {
             const bool ends =
                 std::ranges::find(answer.toolCalls, "end_session", &ai::FunctionCall::name) != answer.toolCalls.end();
-            node_.TryToRemember({.role = "assistant",
-                                 .content = agents::VisibleText(answer.text),
-                                 .isSessionFinish = ends,
-                                 .log = json::Text(json::Object{{"messages", json::ToValue(added)}})});
+            node_.TryToRemember(
+                {.role = "assistant", .content = agents::VisibleText(answer.text), .isSessionFinish = ends});
         }
 
     private:
         const QuenriftAgent& node_;
-        std::size_t logged_ = 0;
     };
 
     agents::WebChatConfig Config() const {
@@ -270,7 +271,7 @@ private:
         config.temperature = credential_.temperature;
         if (const std::int64_t turns = Settings().Integer("max_iteration"); turns != 0)
             config.maxTurns = static_cast<int>(std::clamp<std::int64_t>(turns, 0, 1'000'000));
-        if (Settings().Flag("enable_memory_compression")) config.compaction = kCompaction;
+        config.compaction.enabled = Settings().Flag("enable_memory_compression");
         config.systemMessage = Settings().Text("system_message");
         config.hasOnlyChosen = true;
         agents::WorkPlaces::WorkIn(
@@ -284,6 +285,13 @@ private:
         config.subAgents = Distinct(Settings().Texts("sub_agents"));
         config.agentName = App().name;
         return config;
+    }
+
+    // Whether a message to WeCom's customer service or to an official account has started the run. There, other nodes
+    // hand on what the agent says.
+    bool IsHandedOn() const {
+        const auto key = agents_.botChats ? agents_.botChats->ConversationOf(Execution()) : std::nullopt;
+        return !chat_ && key && key->isDirect;
     }
 
     // Whoever says goodbye hears something, though the model may end the session without a word.
@@ -348,20 +356,17 @@ private:
         // Nobody reads how an answer grows while an earlier one has yet to come.
         if (chat_ && !run_chats_.FindUnsentBefore(Execution()))
             on_draft = [this](const std::string& text) { chat_->OnDraft(text); };
-        const agents::LLMCaller quiet = QuietCaller(services, config, config.enableThinking, on_draft);
+        const agents::LLMCaller quiet = QuietCaller(services, config, config.enableThinking, trace, on_draft);
         const agents::LLMCaller model = [&](const agents::Messages& sent, const std::vector<ai::ToolSchema>& tools,
                                             const std::stop_token& stop) {
-            ai::Completion answer =
-                trace ? trace->Record(config.product, config.model, sent, tools,
-                                      [&](base::Time&, std::string&) { return quiet(sent, tools, stop); })
-                      : quiet(sent, tools, stop);
-            listener.Heard(sent, answer);
+            ai::Completion answer = quiet(sent, tools, stop);
+            listener.Heard(answer);
             return answer;
         };
         std::vector<agents::Hook*> hooks{&listener};
         if (trace) hooks.push_back(trace);
         return RunAgent(services, config,
-                        {profile, services.tools, context, model, QuietCaller(services, config, false), hooks},
+                        {profile, services.tools, context, model, QuietCaller(services, config, false, trace), hooks},
                         std::move(messages), AgentStop());
     }
 

@@ -107,6 +107,30 @@ void FastLog::Flush() {
     }
 }
 
+void FastLog::ForgetDeleted(storage::Database& main) {
+    std::vector<std::pair<std::string, std::int64_t>> saved;
+    {
+        const std::lock_guard lock(mutex_);
+        for (const auto& [project, workflows] : projects_)
+            for (const auto& [id, ring] : workflows)
+                if (id > 0 && ring.unsent == 0) saved.emplace_back(project, id);
+    }
+    for (const auto& [project, id] : saved) {
+        const bool is_there = main.Read([id = id](storage::Connection& connection) {
+            return connection.Value<std::int64_t>("select 1 from workflow where id=?", id).has_value();
+        });
+        if (is_there) continue;
+        {
+            const std::lock_guard lock(mutex_);
+            // A run may have ended only now.
+            const auto ring = projects_[project].find(id);
+            if (ring == projects_[project].end() || ring->second.unsent > 0) continue;
+            projects_[project].erase(ring);
+        }
+        cache_.DeleteSortedSet(RunsKey(project, id));
+    }
+}
+
 std::vector<ListedExecution> FastLog::ReadOwn(const ExecutionFilter& filter) {
     const std::lock_guard lock(mutex_);
     const auto workflows = projects_.find(filter.project);

@@ -11,6 +11,7 @@
 #include "runs/records/execution.h"
 #include "runs/runs.h"
 #include "state/cache.h"
+#include "storage/database.h"
 
 namespace runs {
 
@@ -24,6 +25,8 @@ public:
     void Closed(Run& run) override;
     // What the cache doesn't take goes with the next call.
     void Flush();
+    // Lets go of the runs of workflows that are deleted.
+    void ForgetDeleted(storage::Database& main);
 
     // Newest first. Those that began and ended within the filter's period; its keyword doesn't count. While the cache
     // is unreachable, only this process's runs.

@@ -1,0 +1,180 @@
+#include "chat/messages/old_messages.h"
+
+#include <algorithm>
+#include <set>
+#include <tuple>
+
+#include "agents/places/work_places.h"
+#include "ai/history/llm_chat_history.h"
+#include "base/log/log.h"
+#include "base/uid.h"
+#include "chat/bots/bots.h"
+#include "chat/bots/chat_files.h"
+#include "chat/messages/run_chats.h"
+#include "runs/records/run_tables.h"
+#include "runs/runs.h"
+#include "scripts/runner.h"
+
+namespace chat {
+namespace {
+
+using namespace std::chrono_literals;
+namespace fs = std::filesystem;
+using storage::Connection;
+
+// A run's files may be there some time before its first words are.
+constexpr auto kNew = 10min;
+// WeChat repeats a message within seconds.
+constexpr auto kKeepNumbers = 72h;
+// So many times as long as it takes, the cleaning of folders rests.
+constexpr int kRest = 100;
+
+const std::string kTestMark = " (test)";
+
+void ForgetMessages(Connection& connection, std::span<const storage::Bound> uids) {
+    const std::string of_runs = " where execution_uid " + runs::In(uids.size());
+    connection.Change("update telegram_msg set execution_uid='', msg='', user_first_name='', chat_id=''" + of_runs,
+                      uids);
+    connection.Change(
+        "update weixin_official_account_msg set execution_uid='', receive_msg='', response_msg='', "
+        "from_user_name=''" +
+            of_runs,
+        uids);
+}
+
+}  // namespace
+
+void OldMessages::ForgetElsewhere(const std::string& project, std::span<const accounts::OldRun> runs) {
+    for (const accounts::OldRun& old : runs) try {
+            const Platform* const platform = services_.bots.OfTrigger(old.trigger);
+            if (!platform || !platform->HasFolder()) continue;
+            const runs::RunPtr run = services_.runs.Reader().Load(project, old.uid);
+            if (!run) continue;
+            // By their names, since the server's folder may have been moved.
+            for (const fs::path file : RunChats::FilesAtStartOf(*run))
+                spaces_.Inner(project).Remove(ChatFiles::FolderOf(platform->key) / file.filename());
+        } catch (const base::Error& error) {
+            base::log::Warning("the files that came with {} stay: {} {}", old.uid, error.what(), error.Cause());
+        }
+}
+
+void OldMessages::ForgetRuns(Connection& connection, std::span<const storage::Bound> uids) {
+    ForgetMessages(connection, uids);
+    for (const char* table : {"inline_keyboard_app_inst", "wait_for_reply_app_inst"})
+        connection.Change(std::string("delete from ") + table + " where execution_uid " + runs::In(uids.size()), uids);
+}
+
+void OldMessages::ForgetRest(const std::stop_token& stop) {
+    accounts::OnEach(services_.databases, [&](storage::Database& database) {
+        // Nobody sees these rows, so they needn't wait until their project cleans up.
+        messages_without_rows_.ForgetIn(database, base::Now(), ForgetMessages);
+        official_without_rows_.ForgetIn(database, base::Now(), ForgetMessages);
+        database.Write([](Connection& connection) {
+            connection.Execute("delete from weixin_official_account_msg where execution_uid='' and create_at<?",
+                               base::Now() - kKeepNumbers);
+        });
+    });
+    const auto begin = std::chrono::steady_clock::now();
+    if (begin < next_cleaning_) return;
+    CleanFolders(stop);
+    const auto end = std::chrono::steady_clock::now();
+    next_cleaning_ = end + kRest * (end - begin);
+}
+
+OldMessages::Conversations OldMessages::ReadConversations(storage::Database& database) const {
+    Conversations left;
+    const auto note = [&](const std::string& place, const std::string& person, base::Time time) {
+        const auto [known, is_new] =
+            left.emplace(agents::WorkPlaces::ChatFolder(place + "#" + person).filename(), time);
+        if (!is_new) known->second = std::min(known->second, time);
+    };
+    std::map<std::tuple<std::string, std::string, std::string>, base::Time> chats;
+    database.Read([&](Connection& connection) {
+        for (const auto rows = connection.Run("select bot_type, user_id, min(create_at) from llm_chat_history "
+                                              "group by user_id, bot_type",
+                                              {});
+             rows->Next();) {
+            std::string place = rows->Text(0);
+            if (place.ends_with(kTestMark)) place.resize(place.size() - kTestMark.size());
+            note(place, rows->Text(1), rows->Time(2));
+        }
+        for (const auto rows = connection.Run(
+                 "select bot_id, user_id, chat_id, create_at from telegram_msg where execution_uid>''", {});
+             rows->Next();)
+            if (const auto [chat, is_new] =
+                    chats.try_emplace({rows->Text(0), rows->Text(1), rows->Text(2)}, rows->Time(3));
+                !is_new)
+                chat->second = std::min(chat->second, rows->Time(3));
+        for (const auto rows = connection.Run("select from_user_name, min(create_at) from weixin_official_account_msg "
+                                              "where execution_uid>'' group by from_user_name",
+                                              {});
+             rows->Next();)
+            note("weixin-official-account", rows->Text(0), rows->Time(1));
+    });
+    // The rows don't tell the platform, nor whether the chat is a group.
+    for (const auto& [chat, time] : chats)
+        for (const auto& platform : services_.bots.Platforms())
+            for (const std::string& place :
+                 {std::string(platform->key), PlaceBehind(platform->key, Bot{.id = std::get<0>(chat)})})
+                for (const bool is_group : {false, true})
+                    note(place,
+                         ConversationOf(
+                             {.chat = {.id = std::get<2>(chat), .isGroup = is_group}, .sender = std::get<1>(chat)}),
+                         time);
+    return left;
+}
+
+void OldMessages::CleanFolders(const std::stop_token& stop) {
+    std::map<storage::Database*, Conversations> left;
+    for (const auto& project : spaces_.List({}).value_or(std::vector<base::Folder::Entry>())) {
+        if (!project.isFolder || project.isLink) continue;
+        const base::Folder space = spaces_.Inner(project.name);
+        const auto chats = space.List(agents::WorkPlaces::kChats);
+        if (!chats) continue;
+        storage::Database& database = services_.databases.OfProject(project.name);
+        if (!left.contains(&database)) left[&database] = ReadConversations(database);
+        for (const base::Folder::Entry& chat : *chats) {
+            if (stop.stop_requested()) return;
+            if (chat.isFolder && !chat.isLink) CleanFolder(project.name, space, chat, left[&database]);
+        }
+    }
+}
+
+void OldMessages::CleanFolder(const std::string& project, const base::Folder& space, const base::Folder::Entry& chat,
+                              const Conversations& left) {
+    const fs::path path = fs::path(agents::WorkPlaces::kChats) / chat.name;
+    if (chat.name.starts_with(agents::WorkPlaces::kRunPrefix)) {
+        const std::string uid = chat.name.substr(std::string_view(agents::WorkPlaces::kRunPrefix).size());
+        const auto is_stored = [&](Connection& connection) {
+            return runs::LocateRun(connection, project, uid).has_value();
+        };
+        // "Fast" runs have no row.
+        if (base::SnowflakeUidToTime(uid) < base::Now() - 24h &&
+            !services_.databases.OfProject(project).Read(is_stored))
+            RemoveFolder(project, space, path);
+        return;
+    }
+    const auto since = left.find(chat.name);
+    if (since == left.end()) {
+        if (chat.changedAt < base::Now() - kNew) RemoveFolder(project, space, path);
+        return;
+    }
+    for (const auto& file : space.List(path).value_or(std::vector<base::Folder::Entry>()))
+        if (!file.isFolder && file.changedAt < since->second - kNew) space.Remove(path / file.name);
+}
+
+void OldMessages::RemoveFolder(const std::string& project, const base::Folder& space, const fs::path& chat) {
+    // Programs that ran there have homes elsewhere.
+    const auto folders_in = [&](const fs::path& path) {
+        std::vector<fs::path> folders;
+        for (const auto& entry : space.List(path).value_or(std::vector<base::Folder::Entry>()))
+            if (entry.isFolder && !entry.isLink) folders.push_back(path / entry.name);
+        return folders;
+    };
+    for (const fs::path& workflow : folders_in(chat / "work"))
+        for (const fs::path& node : folders_in(workflow))
+            if (const auto whole = space.Find(node)) services_.scripts.ForgetFolder(project, *whole);
+    space.RemoveAll(chat);
+}
+
+}  // namespace chat

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <span>
+#include <string>
+
+#include "storage/database.h"
+
+namespace runs {
+
+// Finds the runs that have no row whose deletion would take along what they have left in another table: "fast" ones,
+// and those that earlier versions have deleted. The table names them in an indexed column `execution_uid`. Each is
+// looked at once.
+class RunsWithoutRows {
+public:
+    explicit RunsWithoutRows(std::string table) : table_(std::move(table)) {}
+
+    // Calls `forget` with some of them at a time, in a transaction. They began before this moment, and at least a day
+    // ago: a younger one may still be at work. With a `project`, which the table must have as a column, only its own.
+    using Forget = std::function<void(storage::Connection&, std::span<const storage::Bound> uids)>;
+    void ForgetIn(storage::Database& database, base::Time before, const Forget& forget,
+                  const std::string& project = {});
+
+private:
+    const std::string table_;
+    std::map<std::pair<const storage::Database*, std::string>, std::string> passed_;  // by database and project
+};
+
+}  // namespace runs

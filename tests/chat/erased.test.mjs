@@ -1,0 +1,125 @@
+// What people have said and sent goes with the runs that it has started, but nothing that is still remembered.
+import assert from "node:assert/strict";
+import { readdirSync, readFileSync, statSync, utimesSync } from "node:fs";
+import { join } from "node:path";
+import { after, before, test } from "node:test";
+import { addKey, startChats } from "../agents/chats.mjs";
+import { query } from "../api/people.mjs";
+import { node, until } from "../api/trials.mjs";
+import { playTelegram } from "../support/chat/telegram.mjs";
+
+const token = "4711:first-bot";
+let telegram, models, server, owner, stop, key, bot;
+before(async () => {
+  telegram = await playTelegram();
+  telegram.addBot(token);
+  ({ models, server, owner, stop } = await startChats({
+    settings: telegram.settings,
+  }));
+  key = await addKey(owner, models);
+  const parameters = { access_token: token, receive_message: "pull" };
+  bot = await owner.post("/v1/credential/create", {
+    name: "Bot",
+    template: "telegram",
+    parameters,
+  });
+});
+after(async () => {
+  await stop?.();
+  telegram?.stop();
+});
+
+const from = { id: 42, first_name: "Planted" };
+const rows = (sql) => query(server, sql);
+let project;
+const space = () => join(server.folder, "space", (project ??= rows("select project from workflow limit 1")));
+const filesIn = (folder) =>
+  readdirSync(folder, { recursive: true })
+    .map((name) => join(folder, name))
+    .filter((name) => statSync(name).isFile());
+// Everything in which somebody could still find a word of a person.
+const traces = () => [
+  ...new Set(
+    rows(".dump")
+      .split("\n")
+      .filter((line) => /planted|Planted/.test(line))
+      .map((line) => line.match(/INSERT INTO "?(\w+)/)?.[1]),
+  ),
+  ...filesIn(space()).filter((name) => readFileSync(name).includes("lanted")),
+];
+
+async function talk(more) {
+  const start = node("start", "telegram-bot-trigger", { cred: bot, text_input_scope: "any" }, "work");
+  const parameters = {
+    cred: key,
+    input: "{{start.output.0.command}}",
+    builtin_tools: ["bash"],
+    ...more,
+  };
+  const apps = [start, node("work", "quenrift-agent", parameters)];
+  const document = {
+    name: "Talks",
+    desc: "",
+    engine: "standard",
+    enabled: true,
+    apps,
+  };
+  const { id, error } = await owner.post("/v1/workflow/create", document);
+  assert.equal(error, undefined);
+  return id;
+}
+let asked = 0;
+async function ask(text, more) {
+  asked++;
+  const said = telegram.bots[token].sent.length;
+  await telegram.write(token, { text, from, ...more });
+  await until(() => telegram.bots[token].sent.slice(said).some(({ text }) => text === "Noted."), "no answer");
+  // What an agent did is written down a little later.
+  const open = "select (select count(*) from open_run), (select count(*) from agent_trace where status='done')";
+  await until(() => rows(open) === `0|${asked}`, "the run goes on");
+}
+const shortened = (names) => names.map((name) => name.replace(space(), "").replace(/[0-9a-f]{32}/, "*"));
+// As if nobody had written for an hour: what a run has just begun with isn't looked at.
+function age() {
+  const then = new Date(Date.now() - 3_600_000);
+  for (const chat of readdirSync(join(space(), "chats"))) utimesSync(join(space(), "chats", chat), then, then);
+}
+const clean = () => owner.post("/v1/execution/delete_all", {});
+
+test("with the runs and the workflow goes all that a customer has said and sent", async () => {
+  const id = await talk({ enable_conversion_history: true });
+  telegram.files.photo = "a planted picture";
+  models.answer = ({ messages }) =>
+    messages.at(-1).role === "tool" || !messages.at(-1).text.includes("letter")
+      ? { text: "Noted." }
+      : {
+          calls: [
+            {
+              name: "bash",
+              args: { command: "echo planted >note; echo planted >$HOME/note" },
+            },
+          ],
+        };
+  await ask(undefined, {
+    document: { file_id: "photo", file_name: "letter.txt" },
+    caption: "My planted letter",
+  });
+  const before = shortened(traces());
+  for (const place of ["telegram_msg", "llm_chat_history", "/telegram/chat/letter.txt", "/chats/*/letter.txt"])
+    assert.ok(before.includes(place), `${place} isn't in ${before}`);
+
+  // The agent still remembers it.
+  age();
+  await clean();
+  assert.deepEqual(shortened(traces()), ["llm_chat_history", "/chats/*/letter.txt", "/chats/*/work/1/work/note"]);
+  await ask("And now?");
+  assert.match(JSON.stringify(models.questions.at(-1).messages), /planted letter/);
+
+  await owner.post("/v1/workflow/delete", { ids: [id] });
+  age();
+  for (const limit = Date.now() + 20_000; traces().length && Date.now() < limit;) await clean();
+  assert.deepEqual(traces(), []);
+  const homes = readdirSync(join(server.folder, "scratch")).filter((name) => name.startsWith("@agent@"));
+  assert.deepEqual(homes, []);
+  assert.equal(rows("select count(*), sum(is_first) from telegram_msg where user_id='42' and msg=''"), "2|1"); // figures
+});
