@@ -65,6 +65,7 @@ public:
 
     void Send(Response answer) override;
     std::unique_ptr<Stream> Begin(Response head) override;
+    bool HasLeft() const override { return hasLeft; }
     // Sends Settings::lost if nothing was sent.
     void Release() noexcept override;
     // Called when the client has disconnected.
@@ -78,6 +79,7 @@ public:
     Connection* connection;  // only for its network thread; null once the client has gone
     Response response;       // written before the connection is told
     std::shared_ptr<Pipe> pipe;
+    std::atomic<bool> hasLeft{false};  // set by the network thread
 
 private:
     // True for the first answer only, which gives the body's share back to the budget.

@@ -352,6 +352,7 @@ void Connection::Close() {
     phase_ = Phase::Closed;
     if (channel_) {
         channel_->connection = nullptr;
+        channel_->hasLeft = true;
         if (answered) channel_->Break();
     }
     Code ignored;
@@ -410,7 +411,10 @@ void Connection::LookForEnd() {
     const bool ended = look.revents & POLLRDHUP;
     // A client that only reads on may still get a whole file. One that has gone shows by the next write.
     if (reset || (ended && phase_ == Phase::Streaming && !unsent_)) return Close();
-    if (ended && !hung_up_) hung_up_ = Clock::now();
+    if (ended && !hung_up_) {
+        hung_up_ = Clock::now();
+        channel_->hasLeft = true;
+    }
     if (!ended) sent_ahead_ = true;
 }
 

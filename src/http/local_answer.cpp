@@ -12,10 +12,7 @@ public:
     ~Body() override { answer_->End(); }
 
     bool Write(std::string_view piece) override { return answer_->Add(piece); }
-    bool Gone() const override {
-        const std::lock_guard lock(answer_->mutex_);
-        return answer_->has_left_;
-    }
+    bool Gone() const override { return answer_->HasLeft(); }
     void WhenGone(std::function<void()> call) override {
         {
             const std::lock_guard lock(answer_->mutex_);
@@ -67,6 +64,11 @@ std::unique_ptr<Stream> LocalAnswer::Begin(Response head) {
     const auto nobody = std::make_shared<LocalAnswer>();
     nobody->Leave();
     return std::make_unique<Body>(nobody);
+}
+
+bool LocalAnswer::HasLeft() const {
+    const std::lock_guard lock(mutex_);
+    return has_left_;
 }
 
 void LocalAnswer::Release() noexcept { Claim({.status = 500, .headers = {}, .body = {}}, true); }

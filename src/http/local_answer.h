@@ -23,6 +23,7 @@ public:
 
     void Send(Response response) override;
     std::unique_ptr<Stream> Begin(Response head) override;
+    bool HasLeft() const override;
     void Release() noexcept override;
 
 private:
@@ -33,7 +34,7 @@ private:
     void End();
     void Leave();
 
-    std::mutex mutex_;
+    mutable std::mutex mutex_;
     std::condition_variable_any changed_;
     std::optional<Response> response_;
     bool is_complete_ = false;

@@ -37,6 +37,7 @@ public:
         // Both take only the first answer.
         virtual void Send(Response response) = 0;
         virtual std::unique_ptr<Stream> Begin(Response head) = 0;
+        virtual bool HasLeft() const = 0;
         // Nobody can answer any more.
         virtual void Release() noexcept = 0;
     };
@@ -49,6 +50,9 @@ public:
     void Send(Response response);
     // The head goes out at once; its body is not used.
     std::unique_ptr<Stream> Begin(Response head);
+    // Whether the client has hung up, and is unlikely to read an answer. It shows some 200 ms after the request, and
+    // from then on at once.
+    bool HasLeft() const { return receiver_->HasLeft(); }
 
 private:
     std::shared_ptr<Receiver> receiver_;

@@ -18,6 +18,9 @@ using namespace std::chrono_literals;
 constexpr std::int64_t kMaxDepth = 50;
 // The extra time that a caller waits for the final save of a run that has ended within its timeout.
 constexpr auto kLastSaveGrace = 10s;
+// When the server ends: so long runs may still end, and after that be stored, before their callers are answered.
+constexpr auto kLastSteps = 300ms;
+constexpr auto kLastSave = 1s;
 
 // Undoes the start of a run beside an open one.
 struct AlreadyRunning {
@@ -262,6 +265,7 @@ std::string Runs::Call(StartRequest request, ResultHandler answer, std::chrono::
     const bool goes_on = !IsFinal(run->status);
     lock.unlock();
     if (goes_on && timeout != kNoTimeout) owned_.At(run, deadline, [this](const RunPtr& late) { OnTimeout(late); });
+    if (goes_on && answers_callers_) AnswerBeforeEnd(run);
     return run->Uid();
 }
 
@@ -295,6 +299,35 @@ void Runs::OnTimeout(const RunPtr& run) {
     answer(Result::Unclear(run->Uid()));
     // Another process may have taken the run over while this one was frozen.
     if (!has_ended) sender_.SendUntilDone(stop);
+}
+
+void Runs::AnswerCallers() {
+    answers_callers_ = true;
+    waiters_.LimitWaits(kLastSteps);
+    background_.At(base::SteadyNow() + kLastSteps, [this] {
+        background_.Later([this] {
+            for (const RunPtr& run : owned_.All()) AnswerBeforeEnd(run);
+        });
+    });
+}
+
+void Runs::AnswerBeforeEnd(const RunPtr& run) {
+    const auto answer = [](Run& one, Result result) {
+        std::unique_lock lock(one.mutex);
+        const ResultHandler answer = std::exchange(one.answer, nullptr);
+        lock.unlock();
+        if (answer) answer(std::move(result));
+    };
+    std::unique_lock lock(run->mutex);
+    if (!run->answer) return;
+    const bool has_ended = IsFinal(run->status);
+    lock.unlock();
+    // One on "fast" ends here and now, so that nothing more comes of it after its caller has heard so.
+    if (run->IsFast()) return has_ended ? owned_.AnswerCaller(*run) : owned_.Drop(run);
+    owned_.At(run, base::SteadyNow() + kLastSave,
+              [answer](const RunPtr& unsaved) { answer(*unsaved, Result::Unclear(unsaved->Uid())); });
+    owned_.Save(
+        run, [this, run, answer] { background_.Later([run, answer] { answer(*run, Result::GoesOn(run->Uid())); }); });
 }
 
 void Runs::Await(const std::string& project, const std::string& uid, std::chrono::milliseconds timeout,

@@ -86,6 +86,10 @@ public:
     // The "stop" node: the run will end as stopped and its caller is answered now, while its other branches go on.
     void MarkStopped(const std::string& uid);
 
+    // Call while callers can still be reached: whoever waits for a run that outlasts the server soon hears what becomes
+    // of it, and so does whoever starts one from now on. Otherwise he would take it for lost, and do things twice.
+    void AnswerCallers();
+
     // The driver calls both at shutdown, while it can still be called. `Interrupt` stops claiming runs and tells
     // running steps to end early; `End` waits for pending saves and releases the open runs.
     void Interrupt();
@@ -101,6 +105,7 @@ private:
     void BeginOrAbort(std::span<const RunPtr> runs);
     void AbortUnclearStart(const Run& run, std::function<void()> done = {});
     void AnswerUnsaved();
+    void AnswerBeforeEnd(const RunPtr& run);
     void OnTimeout(const RunPtr& run);
     bool Control(RunSignal signal);
     std::string AnswerQuestion(const std::string& body);
@@ -118,6 +123,7 @@ private:
     OwnedRuns owned_;
     RunReader reader_;
     Dispatcher dispatcher_;
+    std::atomic<bool> answers_callers_ = false;
     std::stop_source interrupted_;
     state::Subscription questions_;
     std::optional<base::PeriodicTask> answer_unsaved_;

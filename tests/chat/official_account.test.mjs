@@ -92,6 +92,44 @@ test("a workflow answers each message once", async () => {
   assert.equal(rows, Array(2).fill('{"a": 1}|{"a": 1}|1').join("\n"));
 });
 
+test("a message that comes again since nobody has heard its answer gets it then", async () => {
+  const wait = (interval) => node("work", "interval", { interval }, "answer");
+  const workflow_id = await workflow(owner, "standard", wait(2), { ...output, instId: "answer" });
+  await answerBy({ msg_type: "workflow", workflow_id });
+  const cut = wechat.letter({ Content: "cut off" });
+  await assert.rejects(wechat.send(server, cut, { patience: 500 }));
+  const answers = await Promise.all([cut, cut].map((letter) => wechat.send(server, letter)));
+  assert.deepEqual(answers.map(({ reply }) => reply?.Content).sort(), ["cut off", undefined]);
+  assert.deepEqual(await wechat.send(server, cut), { body: "success" });
+
+  const late = wechat.letter({ Content: "nobody listens" });
+  await assert.rejects(wechat.send(server, late, { patience: 500 }));
+  await until(async () => (await runsOf(workflow_id))[0].status === "done", "no end");
+  assert.equal((await wechat.send(server, late)).reply.Content, late.Content);
+
+  for (const [runs, end] of [
+    [3, server.kill],
+    [4, server.end],
+  ]) {
+    const letter = wechat.letter({ Content: `before end ${runs}` });
+    const first = wechat.send(server, letter).catch(() => undefined);
+    await until(async () => (await runsOf(workflow_id)).length === runs, "no run");
+    await end();
+    const heard = await first; // a run that is nearly done still ends with the server
+    await server.start();
+    assert.equal((heard ?? (await wechat.send(server, letter))).reply.Content, letter.Content);
+    assert.equal((await runsOf(workflow_id)).length, runs);
+  }
+});
+
+test("a run that nobody waits for any more is stopped", async () => {
+  const wait = node("work", "interval", { interval: 60 }, "answer");
+  const workflow_id = await workflow(owner, "standard", wait, { ...output, instId: "answer" });
+  await answerBy({ msg_type: "workflow", workflow_id });
+  await assert.rejects(say("hello", { patience: 500 }));
+  await until(async () => (await runsOf(workflow_id))[0]?.status === "stop", "the run goes on");
+});
+
 test("who writes in vain hears so while there is time, and a workflow that is off answers nobody", async () => {
   const broken = node("work", "api-request", { method: "GET", url: "http://127.0.0.1:1/" });
   await answerBy({ msg_type: "workflow", workflow_id: await workflow(owner, "standard", broken) });
@@ -118,8 +156,10 @@ test("who writes in vain hears so while there is time, and a workflow that is of
   );
 });
 
-test("only WeChat is answered", async () => {
+test("only WeChat is answered, and in its safe mode", async () => {
   await answerBy({ msg_type: "text", text: "secret offer" });
+  assert.deepEqual(await say("x", { mode: "clear" }), { body: "" });
+  await until(() => server.output.includes("choose the safe mode"), "nobody learns why");
   assert.deepEqual(await say("x", { account: { ...wechat.account, token: "guessed" } }), { body: "" });
   const post = async (path, body) => (await owner.send("POST", path, body)).body;
   assert.equal(await post(wechat.path, "<xml></xml>"), "");

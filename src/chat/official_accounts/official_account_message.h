@@ -19,6 +19,7 @@ struct WeiXinOfficialAccountMsg {
     std::string responseMsg;
     std::string fromUserName;
     std::string toUserName;
+    bool isUnanswered = false;  // its run has yet to answer
     base::Time createAt;
     base::Time updateAt;
 
@@ -26,6 +27,6 @@ struct WeiXinOfficialAccountMsg {
 };
 BOOST_DESCRIBE_STRUCT(WeiXinOfficialAccountMsg, (),
                       (id, executionUid, appid, msgid, createTime, msgType, receiveMsg, responseMsg, fromUserName,
-                       toUserName, createAt, updateAt))
+                       toUserName, isUnanswered, createAt, updateAt))
 
 }  // namespace chat

@@ -7,12 +7,15 @@
 
 #include "base/crypto/crypto.h"
 #include "base/log/log.h"
+#include "chat/bots/asked_agents.h"
 #include "chat/bots/chat_files.h"
 #include "chat/bots/chat_texts.h"
 #include "chat/bots/long_texts.h"
+#include "chat/bots/models_words.h"
 #include "chat/platforms/flat_xml.h"
 #include "runs/runs.h"
 #include "state/cache.h"
+#include "state/locks.h"
 #include "workflows/workflows.h"
 
 namespace chat {
@@ -21,8 +24,9 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr const char* kKind = "weixin-official-account";
-// WeChat waits for 5 s.
+// WeChat waits for 5 s. A message without an answer it sends three times in all.
 constexpr auto kTimeToAnswer = 4s;
+constexpr auto kTimeToRepeat = 15s;
 constexpr std::size_t kMaxReply = 2048;  // bytes
 // WeChat deletes pictures after three days.
 constexpr std::chrono::seconds kKeepImage = 71h;
@@ -46,7 +50,7 @@ struct OfficialAccounts::Message {
     Account account;
     WeiXinOfficialAccountMsg row;
     bool isEncrypted = false;  // WeChat takes only an encrypted answer
-    Answer answer;
+    Caller caller;
     base::SteadyTime receivedAt = base::SteadyNow();
 };
 
@@ -72,7 +76,7 @@ bool OfficialAccounts::CheckSignature(const std::string& app_id, const CallbackS
 }
 
 void OfficialAccounts::Receive(const std::string& app_id, const CallbackSignature& with, bool wants_encrypted,
-                               const std::string& body, const Answer& answer) {
+                               const std::string& body, const Caller& caller) {
     auto message = std::make_shared<Message>();
     std::string text;
     // Several projects may have entered the account; the message is for the one that knows its token.
@@ -83,16 +87,20 @@ void OfficialAccounts::Receive(const std::string& app_id, const CallbackSignatur
         } catch (const CryptError& error) {
             base::log::Error("encryptor.Decrypt error: {} {}", error.ErrCode(), error.what());
         }
-    if (message->account.project.empty()) return answer("");
+    if (message->account.project.empty()) {
+        if (!wants_encrypted)
+            base::log::Error("the official account {} sends clear messages: choose the safe mode at WeChat", app_id);
+        return caller.answer("");
+    }
 
     XmlFields fields;
     try {
         fields = ReadXml(text);
     } catch (const base::Error& error) {
         base::log::Error("Callback=>Unmarshal, {}", error.what());
-        return answer("fail");
+        return caller.answer("fail");
     }
-    message->answer = answer;
+    message->caller = caller;
     // Beside the encrypted message, an account that is changing over also gets the clear one, and may answer so.
     message->isEncrypted = wants_encrypted && !ReadXml(body).contains("MsgType");
     message->row = {.appid = app_id,
@@ -106,15 +114,32 @@ void OfficialAccounts::Receive(const std::string& app_id, const CallbackSignatur
     if (message->row.msgid.empty()) message->row.msgid = fields["FromUserName"] + "#" + fields["CreateTime"];
     if (message->row.msgid.size() > kMaxId) message->row.msgid = base::Sha256(message->row.msgid);
     try {
-        Reply(message);
+        // Two quick ones must not both ask an agent.
+        const state::LockHandle held =
+            services_.locks.LockOrThrow(fmt::format("chat#{}#{}", app_id, message->row.fromUserName));
+        if (!IsRepeated(message)) Reply(message);
     } catch (const storage::DuplicateKey&) {
-        answer(kNoReply);
+        caller.answer(kNoReply);
     } catch (const storage::Unavailable&) {
         throw;
     } catch (const base::Error& error) {
         base::log::Error("no answer to the message {} of {}: {}", message->row.msgid, app_id, error.what());
-        answer(kNoReply);
+        caller.answer(kNoReply);
     }
+}
+
+// WeChat repeats a message whose answer it hasn't got. Where its run has yet to give one, this delivery waits for it,
+// too.
+bool OfficialAccounts::IsRepeated(const MessagePtr& message) {
+    const auto known =
+        services_.databases.OfProject(message->account.project).Read([&](storage::Connection& connection) {
+            return connection.Find<WeiXinOfficialAccountMsg>("where appid=? and msgid=?", message->row.appid,
+                                                             message->row.msgid);
+        });
+    if (!known) return false;
+    if (known->isUnanswered) AwaitRun(message, known->executionUid, kTimeToAnswer);
+    else message->caller.answer(kNoReply);
+    return true;
 }
 
 // The message is stored first, which refuses it when it comes again.
@@ -123,7 +148,7 @@ void OfficialAccounts::Reply(const MessagePtr& message) {
     const std::string& kind = account.msgType;
     if (!account.enableReplyMsg) {
         Store(*message, "");
-        message->answer(kNoReply);
+        message->caller.answer(kNoReply);
     } else if (kind == "text") {
         Store(*message, account.text);
         Send(*message, TextReply(account.text));
@@ -144,7 +169,7 @@ void OfficialAccounts::Reply(const MessagePtr& message) {
         ReplyByWorkflow(message);
     } else {
         Store(*message, "");
-        message->answer("");
+        message->caller.answer("");
     }
 }
 
@@ -154,9 +179,15 @@ void OfficialAccounts::ReplyByWorkflow(const MessagePtr& message) {
         Store(*message, "");
         base::ThrowInvalid(fmt::format("{} not enable", workflow ? workflow->name : "its workflow"));
     }
+    if (!message->row.receiveMsg.empty() && services_.agents.AreIn(*workflow) && IsAgentThinking(*message)) {
+        const std::string wait = services_.texts("notice_agent_thinking_wait");
+        Store(*message, wait);
+        return Send(*message, TextReply(wait));
+    }
     const auto store = [&](storage::Connection& connection, const std::string& started) {
         WeiXinOfficialAccountMsg row = message->row;
         row.executionUid = started;
+        row.isUnanswered = true;
         connection.Insert(row);
     };
     const std::string uid = services_.runs.CreateExecution({.kind = runs::StartKind::Outside,
@@ -169,30 +200,78 @@ void OfficialAccounts::ReplyByWorkflow(const MessagePtr& message) {
         Store(*message, "");
         base::ThrowInvalid(fmt::format("{} is running already", workflow->name));
     }
-    services_.runs.Await(workflow->project, uid, kTimeToAnswer,
-                         [this, message](const runs::Result& result) { ReplyByRun(message, result); });
+    AwaitRun(message, uid, kTimeToAnswer);
+}
+
+// Whether an agent has yet to answer what this person has written last.
+bool OfficialAccounts::IsAgentThinking(const Message& message) {
+    const std::string& project = message.account.project;
+    const auto last = services_.databases.OfProject(project).Read([&](storage::Connection& connection) {
+        return connection.Find<WeiXinOfficialAccountMsg>(
+            "where from_user_name=? and appid=? and execution_uid<>'' and receive_msg<>'' order by id desc limit 1",
+            message.row.fromUserName, message.row.appid);
+    });
+    return last && services_.agents.AreThinking(project, last->executionUid, last->createAt);
+}
+
+void OfficialAccounts::AwaitRun(const MessagePtr& message, const std::string& uid, std::chrono::milliseconds patience) {
+    services_.runs.Await(message->account.project, uid, patience, [this, message](const runs::Result& result) {
+        workers_.Post([this, message, result] { ReplyByRun(message, result); });
+    });
+}
+
+// What the person reads; "" when nobody waits for an answer.
+std::string OfficialAccounts::ReplyOf(const Message& message, const runs::Result& result) {
+    if (!result.late && !result.output.empty()) {
+        const runs::RunPtr run = services_.runs.Reader().Load(message.account.project, result.uid);
+        return run ? WithoutModelsMarkup(*run, result.output) : result.output;
+    }
+    const bool has_failed = result.late || result.status != runs::Status::Done;
+    // Such as the news of a new follower.
+    const bool is_event = message.row.msgType == "event";
+    return has_failed && !is_event ? services_.texts("notice_run_failed") : "";
 }
 
 void OfficialAccounts::ReplyByRun(const MessagePtr& message, const runs::Result& result) {
-    const bool has_failed = result.late || result.status != runs::Status::Done;
-    std::string reply = result.late ? "" : result.output;
-    // Events, such as that of a new follower, wait for no answer.
-    if (reply.empty() && has_failed && !message->row.receiveMsg.empty()) reply = services_.texts("notice_run_failed");
-    if (reply.empty()) message->answer(kNoReply);
+    // WeChat gets no answer, in 5 s or until the connection ends with the server. Then it sends the message again.
+    if (result.unclear) {
+        timers_.At(message->receivedAt + kTimeToRepeat, [message] { message->caller.answer(kNoReply); });
+        return;
+    }
+    // WeChat will send the message again, and the answer is for that delivery.
+    const auto left =
+        std::chrono::duration_cast<std::chrono::milliseconds>(message->receivedAt + kTimeToRepeat - base::SteadyNow());
+    if (message->caller.hasLeft() && left > 0ms) {
+        if (result.late) AwaitRun(message, result.uid, left);
+        return message->caller.answer(kNoReply);
+    }
+    const std::string reply = ReplyOf(*message, result);
+    if (!ClaimAnswer(*message, reply)) return message->caller.answer(kNoReply);
+    if (reply.empty()) message->caller.answer(kNoReply);
     else Send(*message, TextReply(reply));
-    workers_.Post([this, message, result, reply] {
-        if (result.late) {
-            base::log::Warning("weixin-official-account {} execute timeout, stop it", result.uid);
-            services_.runs.StopExecution(message->account.project, result.uid);
-        }
-        StoreResponse(*message, reply);
+    // No later answer reaches him.
+    if (result.late) {
+        base::log::Warning("weixin-official-account {} execute timeout, stop it", result.uid);
+        services_.runs.StopExecution(message->account.project, result.uid);
+    }
+}
+
+// One delivery of a message gets the answer of its run.
+bool OfficialAccounts::ClaimAnswer(const Message& message, const std::string& response) try {
+    return services_.databases.OfProject(message.account.project).Write([&](storage::Connection& connection) {
+        return connection.Update<WeiXinOfficialAccountMsg>(
+                   "response_msg=?, is_unanswered=? where appid=? and msgid=? and is_unanswered=?", response, false,
+                   message.row.appid, message.row.msgid, true) > 0;
     });
+} catch (const base::Error& error) {
+    base::log::Error("the answer to {} isn't stored: {}", message.row.msgid, error.what());
+    return true;
 }
 
 // The first answer counts. A picture that comes too late for this message is there for the next one.
 void OfficialAccounts::ReplyByImage(const MessagePtr& message) {
     const base::SteadyTime deadline = message->receivedAt + kTimeToAnswer;
-    const auto timer = timers_.At(deadline, [message] { message->answer(kNoReply); });
+    const auto timer = timers_.At(deadline, [message] { message->caller.answer(kNoReply); });
     workers_.Post([this, message, deadline, timer] {
         try {
             const std::string id = GetImageId(message->account);
@@ -202,7 +281,7 @@ void OfficialAccounts::ReplyByImage(const MessagePtr& message) {
             StoreResponse(*message, message->account.settings.image);
         } catch (const base::Error& error) {
             base::log::Error("GetImageId error:{}", error.what());
-            message->answer(kNoReply);
+            message->caller.answer(kNoReply);
         }
     });
 }
@@ -224,7 +303,7 @@ void OfficialAccounts::Send(const Message& message, const std::string& elements)
     const std::string xml = "<xml>" + XmlElement("ToUserName", message.row.fromUserName) +
                             XmlElement("FromUserName", message.row.toUserName) +
                             XmlElement("CreateTime", std::to_string(SecondsNow())) + elements + "</xml>";
-    message.answer(message.isEncrypted ? message.account.Cipher().Encrypt(xml) : xml);
+    message.caller.answer(message.isEncrypted ? message.account.Cipher().Encrypt(xml) : xml);
 }
 
 void OfficialAccounts::Store(const Message& message, const std::string& response) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <functional>
 #include <memory>
 #include <string>
@@ -19,7 +20,8 @@ struct Result;
 }  // namespace runs
 namespace state {
 class Cache;
-}
+class Locks;
+}  // namespace state
 namespace workflows {
 class Workflows;
 struct Workflow;
@@ -27,6 +29,7 @@ struct Workflow;
 
 namespace chat {
 
+class AskedAgents;
 class ChatFiles;
 class ChatTexts;
 
@@ -37,10 +40,12 @@ public:
     struct Services {
         storage::Databases& databases;
         state::Cache& cache;
+        state::Locks& locks;
         accounts::Credentials& credentials;
         workflows::Workflows& workflows;
         const ChatFiles& files;
         runs::Runs& runs;
+        AskedAgents& agents;
         const ChatTexts& texts;
     };
     OfficialAccounts(const Services& services, http::Client& client, const std::string& address)
@@ -50,12 +55,15 @@ public:
     // Whether this comes from WeChat, which checks the server's address.
     bool CheckSignature(const std::string& app_id, const CallbackSignature& with);
 
-    // Gives the answer to a message, once and on any thread, within the time that WeChat waits. Nothing but the log
-    // learns why a message is refused. `wants_encrypted`: WeChat said so in the address. Throws Error, without an
-    // answer, while the database is away.
-    using Answer = std::function<void(const std::string& body)>;
+    struct Caller {
+        std::function<void(const std::string& body)> answer;
+        std::function<bool()> hasLeft;
+    };
+    // Answers a message, once and on any thread, within the time that WeChat waits. Nothing but the log learns why a
+    // message is refused. `wants_encrypted`: WeChat said so in the address. Throws Error, without an answer, while the
+    // database is away.
     void Receive(const std::string& app_id, const CallbackSignature& with, bool wants_encrypted,
-                 const std::string& body, const Answer& answer);
+                 const std::string& body, const Caller& caller);
     void Stop() { workers_.Stop(); }
 
     // Refuses a workflow of another project.
@@ -75,11 +83,16 @@ private:
 
     std::vector<Account> Find(const std::string& app_id);
     void Reply(const MessagePtr& message);
+    bool IsRepeated(const MessagePtr& message);
     void ReplyByWorkflow(const MessagePtr& message);
+    bool IsAgentThinking(const Message& message);
+    void AwaitRun(const MessagePtr& message, const std::string& uid, std::chrono::milliseconds patience);
+    std::string ReplyOf(const Message& message, const runs::Result& result);
     void ReplyByRun(const MessagePtr& message, const runs::Result& result);
     void ReplyByImage(const MessagePtr& message);
     std::string GetImageId(const Account& account);
     void Send(const Message& message, const std::string& elements) const;
+    bool ClaimAnswer(const Message& message, const std::string& response);
     void Store(const Message& message, const std::string& response);
     void StoreResponse(const Message& message, const std::string& response);
 

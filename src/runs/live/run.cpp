@@ -25,6 +25,18 @@ Result Result::Unclear(const std::string& uid) {
             .unclear = true};
 }
 
+Result Result::GoesOn(const std::string& uid) {
+    return {.uid = uid,
+            .error = fmt::format("the server is ending: execution {} will go on, so look later how it has ended", uid),
+            .unclear = true};
+}
+
+Result Result::CutOff(const std::string& uid) {
+    return {.uid = uid,
+            .error = fmt::format("execution {} has ended with its server, before it was done", uid),
+            .unclear = true};
+}
+
 Run::Run(Execution execution, workflows::DefinitionPtr definition)
     : execution_(std::move(execution)),
       definition_(std::move(definition)),

@@ -35,9 +35,14 @@ struct Result {
     std::string output = {};
     std::string error = {};
     bool late = false;     // the caller's timeout expired first
-    bool unclear = false;  // nobody can tell yet what of the run will be stored; `error` says so
+    bool unclear = false;  // the caller can't hear how the run ends; `error` says why
 
+    // Nobody can tell yet what of the run will be stored.
     static Result Unclear(const std::string& uid);
+    // The server ends before the run, which goes on afterwards or in another process.
+    static Result GoesOn(const std::string& uid);
+    // The run was lost with its process.
+    static Result CutOff(const std::string& uid);
 };
 using ResultHandler = std::function<void(Result)>;
 

@@ -152,8 +152,10 @@ void OwnedRuns::Close(const RunPtr& run) {
 void OwnedRuns::Closed(const RunPtr& run) {
     if (!run->IsFast())
         WorkflowInfo(run->Uid(), "ended: {}, {} ms", Text(run->status), (run->endAt - run->startAt).count());
-    // A waiting caller has received the result; otherwise somebody may ask for it a moment later.
-    Forget(run, !LeavesRow(*run) && run->callerDeadline == base::SteadyTime{});
+    // A waiting caller has received the result; otherwise somebody may ask for it a moment later. An agent asks for the
+    // steps that have failed, too.
+    const bool has_heard_all = run->callerDeadline != base::SteadyTime{} && run->Record().agentDepth == 0;
+    Forget(run, !LeavesRow(*run) && !has_heard_all);
     observers_.Notify(*run, [&](Observer& observer) { observer.Closed(*run); });
     AnswerCaller(*run);
     if (run->openRow.wasTakenUp) waiters_.Announce(run->Uid());
@@ -216,7 +218,7 @@ void OwnedRuns::Drop(const RunPtr& run) {
     Forget(run);
     if (!answer) return;
     if (has_rows) AwaitElsewhere(*run, std::move(answer));
-    else answer({.uid = run->Uid(), .status = Status::Error, .error = "the server has lost its place in the cluster"});
+    else answer(Result::CutOff(run->Uid()));
 }
 
 void OwnedRuns::Forget(const RunPtr& run, bool keep_a_while) {

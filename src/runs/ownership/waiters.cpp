@@ -25,6 +25,7 @@ void Waiters::Stop() {
 void Waiters::Add(const std::string& project, const std::string& uid, base::SteadyTime deadline, ResultHandler answer) {
     const std::lock_guard lock(mutex_);
     const Key key(uid, ++added_);
+    if (rest_) deadline = std::min(deadline, base::SteadyNow() + *rest_);
     const auto timer = background_.At(deadline, [this, key] { background_.Later([this, key] { OnDeadline(key); }); });
     waiters_.emplace(key, Waiter{project, std::move(answer), timer});
     ++count_;
@@ -53,8 +54,18 @@ void Waiters::OnDeadline(const Key& key) {
     const auto waiter = waiters_.extract(key);
     if (!waiter) return;
     --count_;
+    const bool server_ends = rest_.has_value();
     lock.unlock();
-    waiter.mapped().answer({.uid = key.first, .status = Status::Doing, .late = true});
+    if (server_ends) waiter.mapped().answer(Result::GoesOn(key.first));
+    else waiter.mapped().answer({.uid = key.first, .status = Status::Doing, .late = true});
+}
+
+void Waiters::LimitWaits(std::chrono::milliseconds rest) {
+    const std::lock_guard lock(mutex_);
+    rest_ = rest;
+    for (const auto& [key, waiter] : waiters_)
+        background_.At(base::SteadyNow() + rest,
+                       [this, key = key] { background_.Later([this, key] { OnDeadline(key); }); });
 }
 
 void Waiters::OnAnnounced(const std::string& uid) {

@@ -30,6 +30,8 @@ public:
     void Tell(const Result& result);
     // Tells the other processes that a run has ended here.
     void Announce(const std::string& uid);
+    // The server ends: nobody waits longer than this any more, and then hears that his run goes on.
+    void LimitWaits(std::chrono::milliseconds rest);
     void Stop();
 
 private:
@@ -51,6 +53,7 @@ private:
     std::mutex mutex_;
     std::map<Key, Waiter> waiters_;
     std::uint64_t added_ = 0;
+    std::optional<std::chrono::milliseconds> rest_;  // once the server ends
     std::atomic<std::size_t> count_ = 0;
     state::Subscription ends_;
     std::optional<base::PeriodicTask> poll_;
