@@ -102,6 +102,11 @@ public:
         return members;
     }
 
+    void DeleteSortedSet(const std::string& key) override {
+        const std::lock_guard lock(sets_mutex_);
+        sets_.erase(key);
+    }
+
 private:
     using Values = base::ExpiringMap<std::string>;
     using Clock = Values::Clock;

@@ -45,6 +45,7 @@ public:
     virtual void AddToSortedSets(std::span<const Addition> additions) = 0;
     // The members of all these sets, in no order.
     virtual std::vector<std::string> ReadSortedSets(std::span<const std::string> keys) = 0;
+    virtual void DeleteSortedSet(const std::string& key) = 0;
 
     std::optional<double> GetCacheValueFloat64(const std::string& key);
 

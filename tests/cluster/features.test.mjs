@@ -1,15 +1,19 @@
 // What one process of a cluster changes, counts or schedules, as the others see it.
 import assert from "node:assert/strict";
 import { createHash } from "node:crypto";
+import { once } from "node:events";
+import { createServer } from "node:http";
 import { after, before, describe, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
+import { gzipSync } from "node:zlib";
 import { administrator, person } from "../api/people.mjs";
 import { until } from "../api/trials.mjs";
+import { cityDatabase } from "../support/city_database.mjs";
 import { startCluster } from "../support/cluster.mjs";
 
 // Two scheduling processes and a worker, and the administrator signed in at each.
-async function start() {
-  const cluster = await startCluster({ roles: ["both", "both", "worker"], leaseSeconds: 5 });
+async function start(settings) {
+  const cluster = await startCluster({ roles: ["both", "both", "worker"], leaseSeconds: 5, settings });
   cluster.owners = await Promise.all(cluster.processes.map(administrator));
   return cluster;
 }
@@ -57,8 +61,36 @@ const isRefusal = (text) => text.includes('"error"');
 
 describe("while all is well", () => {
   let cluster, processes, owners;
-  before(async () => ({ processes, owners } = cluster = await start()));
-  after(() => cluster?.stop());
+  let sendCities;
+  const cities = createServer((_, answer) => (sendCities = answer));
+  before(async () => {
+    await once(cities.listen(0, "127.0.0.1"), "listening");
+    const settings = { GeoDatabaseUrl: `http://127.0.0.1:${cities.address().port}/` };
+    ({ processes, owners } = cluster = await start(settings));
+  });
+  after(async () => {
+    await cluster?.stop();
+    cities.close();
+  });
+
+  test("all processes know how far the download of the city database is, and use it", async () => {
+    const progress = async () => {
+      const all = await Promise.all(owners.map((owner) => post(owner, "workflow/geo_download_progress")));
+      return all.map(({ status, percent }) => `${status} ${percent}`);
+    };
+    const packed = gzipSync(cityDatabase([{ network: "81.0.0.0/8", country: "DE" }]));
+    const download = post(owners[0], "workflow/geo_download_mmdb");
+    await until(() => sendCities, "nobody asks for it");
+    sendCities.writeHead(200, { "Content-Length": packed.length });
+    sendCities.write(packed.subarray(0, packed.length / 2));
+    await until(async () => /^downloading [45]/.test((await progress())[0]), "no progress");
+    assert.equal(new Set(await progress()).size, 1);
+    assert.equal((await post(owners[1], "workflow/geo_download_mmdb")).success, false);
+    sendCities.end(packed.subarray(packed.length / 2));
+    assert.equal((await download).success, true);
+    assert.deepEqual(await progress(), Array(3).fill("done 100"));
+    for (const owner of owners) assert.equal((await post(owner, "workflow/geo_country_count", {})).notice, "");
+  });
 
   test("other programs find a workflow's latest chart in Redis, where its output says", async () => {
     const chart = ["json-to-echarts", { json: '{"series": [{"type": "pie", "data": [1]}]}', format: "html" }];

@@ -10,6 +10,10 @@
 #include "http/client/client.h"
 #include "runs/live/start_request.h"
 #include "runs/places/countries.h"
+#include "state/bundle.h"
+#include "state/cache.h"
+#include "state/locks.h"
+#include "state/unavailable.h"
 
 namespace runs {
 namespace {
@@ -18,15 +22,31 @@ using namespace std::chrono_literals;
 
 constexpr std::size_t kMaxPacked = 500 << 20;
 constexpr std::uint64_t kMaxUnpacked = std::uint64_t(1) << 30;
+const std::string kProgress = "city_database_progress";
+constexpr std::chrono::seconds kKeepProgress = 1h;
 
 }  // namespace
 
-CallerPlaces::CallerPlaces(http::Client& client, std::string download_url, const std::filesystem::path& server_folder)
+CallerPlaces::CallerPlaces(http::Client& client, state::Bundle& state, std::string download_url,
+                           const std::filesystem::path& server_folder)
     : client_(client),
+      state_(state),
       url_(std::move(download_url)),
       file_(server_folder / "space/GeoLite2-City.mmdb"),
       cities_(file_) {
-    if (!std::filesystem::exists(file_)) return;
+    OpenIfNew();
+}
+
+void CallerPlaces::Start() {
+    follow_.emplace("look for a new city database", 10s, [this](std::stop_token) { OpenIfNew(); });
+}
+
+void CallerPlaces::OpenIfNew() {
+    const std::lock_guard lock(mutex_);
+    std::error_code missing;
+    const auto written = std::filesystem::last_write_time(file_, missing);
+    if (missing || written == opened_) return;
+    opened_ = written;
     try {
         cities_.Open();
         base::log::Info("[LoadGeoDB] load GeoLite2-City.mmdb success");
@@ -43,34 +63,42 @@ void CallerPlaces::Mark(StartRequest& request, const std::string& address) const
     request.callerCity = std::move(place.city);
 }
 
+bool CallerPlaces::HasDatabase() {
+    OpenIfNew();
+    return cities_.IsOpen();
+}
+
 CallerPlaces::Progress CallerPlaces::GetProgress() const {
-    const std::lock_guard lock(mutex_);
-    return progress_;
+    const auto noted = state_.cache->GetCacheValueString(kProgress);
+    return noted ? json::To<Progress>(json::Parse(*noted)) : Progress();
+}
+
+void CallerPlaces::Note(const Progress& progress) try {
+    state_.cache->SetCacheValue(kProgress, json::Text(json::ToValue(progress)), kKeepProgress.count());
+} catch (const state::Unavailable&) {
+    // It is only shown.
 }
 
 bool CallerPlaces::Download() {
-    {
-        const std::lock_guard lock(mutex_);
-        if (progress_.status == "downloading") return false;
-        progress_ = {.status = "downloading"};
-    }
-    const auto end = [this](Progress progress) {
-        const std::lock_guard lock(mutex_);
-        progress_ = std::move(progress);
-    };
+    const state::LockHandle held = state_.locks->TryLock("city database");
+    if (!held) return false;
+    Progress progress{.status = "downloading"};
+    Note(progress);
     try {
-        Fetch();
-        cities_.Open();
+        Fetch(progress);
     } catch (const std::exception& error) {
-        end({.percent = GetProgress().percent, .status = "error", .message = error.what()});
+        progress.status = "error";
+        progress.message = error.what();
+        Note(progress);
         throw;
     }
-    end({.percent = 100, .status = "done"});
+    OpenIfNew();
+    Note({.percent = 100, .status = "done"});
     return true;
 }
 
 // The database takes its place only when it is whole and can be read.
-void CallerPlaces::Fetch() {
+void CallerPlaces::Fetch(Progress& progress) {
     base::MakeFolder(file_.parent_path(), 0755);
     struct Temporary {
         const std::filesystem::path path;
@@ -95,8 +123,8 @@ void CallerPlaces::Fetch() {
         file.write(piece.data(), static_cast<std::streamsize>(piece.size()));
         received += piece.size();
         if (total == 0) return;
-        const std::lock_guard lock(mutex_);
-        progress_.percent = static_cast<int>(std::min<std::uint64_t>(received * 100 / total, 99));
+        const int percent = static_cast<int>(std::min<std::uint64_t>(received * 100 / total, 99));
+        if (std::exchange(progress.percent, percent) != percent) Note(progress);
     };
     const http::Response response = client_.Send(request);
     if (response.status != 200) base::ThrowInternal(fmt::format("HTTP {}", response.status));

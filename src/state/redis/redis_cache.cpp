@@ -84,6 +84,8 @@ public:
         return members;
     }
 
+    void DeleteSortedSet(const std::string& key) override { redis_.Call({"DEL", key}); }
+
 private:
     static std::string ExpiryText(std::int64_t seconds) { return std::to_string(std::min(seconds, kMaxSeconds)); }
 
