@@ -2,7 +2,7 @@
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
 import { clock, path, scheduler } from "../agents/schedules.mjs";
-import { addKey, say } from "../agents/chats.mjs";
+import { addKey, messagesOf, say } from "../agents/chats.mjs";
 import { administrator } from "../api/people.mjs";
 import { until } from "../api/trials.mjs";
 import { startCluster } from "../support/cluster.mjs";
@@ -35,6 +35,32 @@ test("two scheduling processes run each task once", async () => {
   }
   const prompts = models.questions.filter(({ messages }) => messages.at(-1).text.includes("Run #1"));
   assert.equal(prompts.length, tasks.length);
+});
+
+test("an agent is told the same folder in each process", async () => {
+  models.answer = () => ({ text: "Done." });
+  const { uid: sessionId } = await owner.post("/v1/agent/sessions", {});
+  for (const process of cluster.processes) await say(await administrator(process), "Where are you?", { sessionId });
+  const asked = models.questions.filter(({ messages }) => messages.at(-1).text === "Where are you?");
+  const told = asked.map(({ messages }) => messages[0].text.match(/working directory:? .*/i)[0]);
+  assert.deepEqual([told.length, new Set(told).size], [3, 1], told.join("\n"));
+});
+
+test("an answer of a process that froze never stands behind what was said meanwhile", async () => {
+  const { uid: sessionId } = await owner.post("/v1/agent/sessions", {});
+  const [, frozen] = cluster.processes;
+  let answer;
+  models.answer = () => new Promise((resolve) => (answer = resolve));
+  const late = say(await administrator(frozen), "One", { sessionId });
+  await until(() => answer);
+  frozen.freeze();
+  answer({ text: "To one." });
+  models.answer = () => ({ text: "To two." });
+  assert.equal((await say(owner, "Two", { sessionId })).text, "To two.");
+  frozen.thaw();
+  assert.match((await late).error, /isn't kept completely/);
+  const said = (await messagesOf(owner, sessionId)).map(({ content }) => content);
+  assert.deepEqual(said, ["One", "Two", "To two."]);
 });
 
 test("another process ends the run of a killed one, and takes the next due time", async () => {

@@ -24,21 +24,41 @@ std::int64_t Cut(storage::Connection& connection, const std::string& session, st
     return count;
 }
 
+// Another process may have gone on with the conversation while this one was frozen.
+void CheckLastQuestion(storage::Connection& connection, const std::string& session, std::int64_t question) {
+    const auto last = connection.Value<std::int64_t>(
+        "select id from agent_message where session_id=? and `role`='user' order by id desc limit 1", session);
+    if (last != question) base::ThrowInvalid("the conversation has gone on without this answer");
+}
+
 }  // namespace
 
 AgentMessage AgentMessages::Add(AgentMessage row) { return Replace(0, std::move(row)); }
 
-std::vector<AgentMessage> AgentMessages::AddAll(std::vector<AgentMessage> rows, std::int64_t first) {
-    for (AgentMessage& row : rows) {
-        row.uid = uids_.GenerateUid();
-        row.toolName = base::FirstCharacters(row.toolName, kMaxToolName);
+void AgentMessages::GiveUids(std::vector<AgentMessage>& rows) {
+    for (AgentMessage& row : rows)
+        if (row.uid.empty()) row.uid = uids_.GenerateUid();
+}
+
+std::vector<AgentMessage> AgentMessages::AddAll(std::vector<AgentMessage> rows, std::int64_t first,
+                                                std::int64_t question) {
+    GiveUids(rows);
+    for (AgentMessage& row : rows) row.toolName = base::FirstCharacters(row.toolName, kMaxToolName);
+    try {
+        return databases_.Main().Write([&](storage::Connection& connection) {
+            std::vector<AgentMessage> stored = rows;
+            for (AgentMessage& row : stored) connection.Insert(row);
+            if (question > 0) CheckLastQuestion(connection, stored.front().sessionId, question);
+            if (first > 0) Cut(connection, stored.front().sessionId, first, stored.front().id);
+            return stored;
+        });
+    } catch (const storage::DuplicateKey&) {
+        // An earlier try had succeeded, but its answer was lost.
+        return databases_.Main().Read([&](storage::Connection& connection) {
+            for (AgentMessage& row : rows) row = connection.Find<AgentMessage>("where uid=?", row.uid).value();
+            return rows;
+        });
     }
-    return databases_.Main().Write([&rows, first](storage::Connection& connection) {
-        std::vector<AgentMessage> stored = rows;
-        for (AgentMessage& row : stored) connection.Insert(row);
-        if (first > 0) Cut(connection, stored.front().sessionId, first, stored.front().id);
-        return stored;
-    });
 }
 
 AgentMessage AgentMessages::Replace(std::int64_t first, AgentMessage row) {
@@ -81,6 +101,14 @@ void AgentMessages::AddSummaryMessage(const std::string& session, const std::str
 std::vector<AgentMessage> AgentMessages::GetAllAgentMessages(const std::string& session) {
     return databases_.Main().Read([&](storage::Connection& connection) {
         return connection.Select<AgentMessage>("where session_id=? order by id", session);
+    });
+}
+
+std::vector<std::string> AgentMessages::GetToolResults(const std::string& session, std::string_view tools) {
+    return databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.List<std::string>(
+            "select tool_result from agent_message where session_id=? and tool_name like ? order by id", session,
+            tools);
     });
 }
 

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "agents/sessions/agent_message.h"
@@ -19,9 +20,11 @@ public:
     // Stores a new row, which gets its id and uid.
     AgentMessage Add(AgentMessage row);
     // The same for several, all or none. They take the place of the row `first` and of all behind it, unless that is 0.
-    // When they can't be stored, those stay.
-    std::vector<AgentMessage> AddAll(std::vector<AgentMessage> rows, std::int64_t first = 0);
+    // When they can't be stored, those stay. Rows that have their uids are stored once, however often that is tried.
+    // `question` is what they answer: throws Error unless it is the last that was said there; 0: it doesn't matter.
+    std::vector<AgentMessage> AddAll(std::vector<AgentMessage> rows, std::int64_t first = 0, std::int64_t question = 0);
     AgentMessage Replace(std::int64_t first, AgentMessage row);
+    void GiveUids(std::vector<AgentMessage>& rows);
     // These do nothing for an empty uid.
     void UpdateAgentMessageMetadata(const std::string& uid, const std::string& metadata);
     void UpdateAgentToolMessage(const std::string& uid, const std::string& arguments, const std::string& result,
@@ -33,6 +36,8 @@ public:
     void AddSummaryMessage(const std::string& session, const std::string& summary, std::int64_t last_id);
 
     std::vector<AgentMessage> GetAllAgentMessages(const std::string& session);
+    // What the tools have answered whose names match this pattern of SQL, also what a summary stands for.
+    std::vector<std::string> GetToolResults(const std::string& session, std::string_view tools);
     struct Page {
         std::vector<AgentMessage> list;
         bool hasMore = false;  // there are older ones

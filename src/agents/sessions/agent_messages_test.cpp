@@ -71,6 +71,17 @@ TEST_P(AgentMessagesTest, NobodyReplacesWhatHeHasNotSeen) {
     EXPECT_THROW(Messages().CheckUserMessage("other", one), base::Error);
 }
 
+TEST_P(AgentMessagesTest, AnAnswerIsStoredOnceBehindItsOwnQuestionOrNotAtAll) {
+    const std::int64_t question = Say("one");
+    std::vector<AgentMessage> answer{{.sessionId = "s", .role = "assistant", .content = "to one"}};
+    Messages().GiveUids(answer);
+    const std::int64_t id = Messages().AddAll(answer, 0, question).front().id;
+    EXPECT_EQ(Messages().AddAll(answer, 0, question).front().id, id);
+    Say("two");
+    EXPECT_THROW(Messages().AddAll({{.sessionId = "s", .role = "assistant"}}, id, question), base::Error);
+    EXPECT_EQ(Active(), (Texts{"one", "to one", "two"}));
+}
+
 TEST_P(AgentMessagesTest, PagesCountFromTheNewest) {
     std::int64_t last = 0;
     for (int number = 1; number <= 5; ++number) last = Say(std::to_string(number));

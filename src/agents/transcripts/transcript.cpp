@@ -7,6 +7,7 @@
 #include "agents/transcripts/failure_text.h"
 #include "base/json/page_text.h"
 #include "base/log/log.h"
+#include "base/sleep.h"
 #include "base/text/utf8.h"
 #include "base/text/values.h"
 
@@ -17,6 +18,10 @@ constexpr std::string_view kNoOutput = "(no output)";
 constexpr std::string_view kOmitted = "[Data retrieved successfully, content omitted for display]";
 
 constexpr std::chrono::seconds kDraftPause{4};
+
+// Whoever talks there next waits for this run, and it can't keep all that it has said in memory for ever.
+constexpr std::chrono::minutes kLongestOutage{10};
+constexpr std::chrono::milliseconds kOutagePause{500};
 
 // Of what is kept of a sub-agent's work.
 constexpr std::size_t kMaxSteps = 100;
@@ -53,6 +58,19 @@ json::Object TotalOf(const RunResult& result, const TraceRecorder* trace) {
     return {{"llmCalls", spent.llmCalls}, {"totalTokens", spent.promptTokens + spent.completionTokens}};
 }
 
+struct StopNote {
+    std::string_view status;
+    std::string_view text;
+};
+StopNote NoteOf(SessionRuns::StopCause why) {
+    switch (why) {
+        case SessionRuns::StopCause::Person: return {"stopped", kStoppedNote};
+        case SessionRuns::StopCause::LostRight: return {"lost_right", kLostRightNote};
+        case SessionRuns::StopCause::ServerEnd: break;
+    }
+    return {"interrupted", kInterruptedNote};
+}
+
 json::Object PayloadOf(const AskUserPayload& question) {
     json::Object payload{{"question", question.question}, {"selectType", question.selectType}};
     if (!question.options.empty()) payload.emplace("options", json::ToValue(question.options));
@@ -70,10 +88,11 @@ json::Object FailureOf(const std::exception_ptr& failure) {
 }  // namespace
 
 Transcript::Transcript(AgentMessages& messages, std::string session, const ImageRoots& roots, Draft& draft,
-                       WebStreamCallback callback)
+                       std::stop_token server_ends, WebStreamCallback callback)
     : messages_(messages),
       session_(std::move(session)),
       draft_(draft),
+      server_ends_(std::move(server_ends)),
       callback_(std::move(callback)),
       gallery_(roots, [this](const ImageRef& image) {
           Emit("image", {{"path", image.path}, {"name", image.name}});
@@ -93,16 +112,39 @@ void Transcript::Try(std::string_view what, const std::function<void()>& store) 
     }
 }
 
-std::string Transcript::Store(AgentMessage row, std::string_view what) {
-    row.sessionId = session_;
-    std::string uid;
-    Try(what, [&] {
-        const AgentMessage stored = messages_.Replace(draft_row_, std::move(row));
+bool Transcript::Keep(std::string_view what, const std::function<void()>& store) {
+    const auto give_up_at = std::chrono::steady_clock::now() + kLongestOutage;
+    for (;;) try {
+            store();
+            return true;
+        } catch (const base::Error& error) {
+            const bool is_outage = dynamic_cast<const storage::Unavailable*>(&error) != nullptr;
+            // After a gap nothing waits for long again.
+            if (is_outage && !has_gaps_ && !server_ends_.stop_requested() &&
+                std::chrono::steady_clock::now() < give_up_at) {
+                base::Sleep(kOutagePause, server_ends_);
+                continue;
+            }
+            base::log::Error("[web_agent] {}: {} {}", what, error.what(), error.Cause());
+            has_gaps_ = true;
+            return false;
+        }
+}
+
+bool Transcript::StoreAll(std::vector<AgentMessage>& rows, std::string_view what) {
+    for (AgentMessage& row : rows) row.sessionId = session_;
+    messages_.GiveUids(rows);
+    return Keep(what, [&] {
+        rows = messages_.AddAll(rows, draft_row_, question_);
         draft_row_ = 0;
-        draft_.Store(stored.id);
-        uid = stored.uid;
+        draft_.Store(rows.back().id);
     });
-    return uid;
+}
+
+std::string Transcript::Store(AgentMessage row, std::string_view what) {
+    std::vector<AgentMessage> rows;
+    rows.push_back(std::move(row));
+    return StoreAll(rows, what) ? rows.front().uid : "";
 }
 
 void Transcript::SaveUserMessage(const std::string& text, const std::vector<std::string>& images,
@@ -110,10 +152,9 @@ void Transcript::SaveUserMessage(const std::string& text, const std::vector<std:
     MessageMeta meta;
     if (!images.empty()) meta.images = json::ToValue(images);
     AgentMessage row{.sessionId = session_, .role = "user", .content = text, .metadata = meta.Text()};
-    const AgentMessage stored =
-        replaces > 0 ? messages_.Replace(replaces, std::move(row)) : messages_.Add(std::move(row));
-    draft_.Store(stored.id);
-    Emit("user_message", {{"id", stored.id}});
+    question_ = messages_.Replace(replaces, std::move(row)).id;
+    draft_.Store(question_);
+    Emit("user_message", {{"id", question_}});
 }
 
 void Transcript::SaveReply(const std::string& text, const base::Reason& shown) {
@@ -134,7 +175,9 @@ void Transcript::KeepDraft() {
     draft_time_ = now;
     const MessageMeta meta{.status = std::string(MessageMeta::kDraft)};
     AgentMessage row{.sessionId = session_, .role = "assistant", .content = turn_.clean, .metadata = meta.Text()};
-    Try("keep draft error", [&] { draft_row_ = messages_.Replace(draft_row_, std::move(row)).id; });
+    // Known from the start, since the row may be stored although the answer to its commit is lost.
+    if (draft_row_ == 0) draft_row_ = draft_.Read().after + 1;
+    Try("keep draft error", [&] { draft_row_ = messages_.AddAll({std::move(row)}, draft_row_, question_).front().id; });
 }
 
 void Transcript::AddThinking(std::string_view piece) {
@@ -187,13 +230,10 @@ void Transcript::BeginCalls(const std::vector<Call>& calls) {
                         .metadata = meta.Text(),
                         .raw = std::exchange(raw, {})});
     }
-    Try("begin tool messages error", [&] {
-        rows = messages_.AddAll(std::move(rows), draft_row_);
-        draft_row_ = 0;
-        draft_.Store(rows.back().id);
+    if (StoreAll(rows, "begin tool messages error")) {
         turn_.messageUid = rows.front().uid;
         for (std::size_t at = 0; at < calls.size(); ++at) turn_.toolRows[calls[at].call.id] = rows[at + 1].uid;
-    });
+    }
     for (const Call& call : calls) {
         const std::string args = WithoutSecrets(call.call).ArgsJson();
         const std::string path(base::Trim(call.call.Str("path")));
@@ -210,8 +250,8 @@ void Transcript::AddToTurn(const Call& call) {
         return;
     }
     turn_.meta.toolCalls.push_back(WithoutSecrets(call.call));
-    Try("update tool_calls metadata error",
-        [&] { messages_.UpdateAgentMessageMetadata(turn_.messageUid, turn_.meta.Text()); });
+    Keep("update tool_calls metadata error",
+         [&] { messages_.UpdateAgentMessageMetadata(turn_.messageUid, turn_.meta.Text()); });
 }
 
 void Transcript::EndCall(const Call& call, const ToolResult& result) {
@@ -231,8 +271,8 @@ void Transcript::EndCall(const Call& call, const ToolResult& result) {
     const std::string text = IsBlank(result.observation) ? std::string(kNoOutput) : result.observation;
     const auto row = turn_.toolRows.find(call.call.id);
     if (row != turn_.toolRows.end()) {
-        Try("update tool message error",
-            [&] { messages_.UpdateAgentToolMessage(row->second, args, text, meta.Text()); });
+        Keep("update tool message error",
+             [&] { messages_.UpdateAgentToolMessage(row->second, args, text, meta.Text()); });
         turn_.toolRows.erase(row);
     } else {
         // One that was never begun, because the model's answer was cut off.
@@ -320,7 +360,8 @@ void Transcript::NoteStep(const SubAgentStep& step) {
     Emit(result ? "subagent_tool_call" : "subagent_tool_start", std::move(event));
 }
 
-void Transcript::End(const RunResult& result, bool by_person, std::int64_t seconds, const TraceRecorder* trace) {
+void Transcript::End(const RunResult& result, SessionRuns::StopCause why, std::int64_t seconds,
+                     const TraceRecorder* trace) {
     EndThinking();
     const bool was_stopped = result.stopReason == stop_reason::kStopped;
     if (was_stopped) {
@@ -328,9 +369,10 @@ void Transcript::End(const RunResult& result, bool by_person, std::int64_t secon
         // What the model was saying when it was cut off.
         if (!IsBlank(turn_.clean))
             Store(MessageOf(std::exchange(turn_.clean, {}), "", meta), "save assistant message error");
-        meta = {.status = by_person ? "stopped" : "interrupted"};
+        const StopNote note = NoteOf(why);
+        meta = {.status = std::string(note.status)};
         Emit("stopped", {{"status", meta.status}});
-        Store(MessageOf(std::string(by_person ? kStoppedNote : kInterruptedNote), "", meta), "save stop message error");
+        Store(MessageOf(std::string(note.text), "", meta), "save stop message error");
     }
     const json::Object usage = UsageOf(result, seconds, trace);
     const json::Object total = TotalOf(result, trace);
@@ -338,11 +380,13 @@ void Transcript::End(const RunResult& result, bool by_person, std::int64_t secon
     if (!total.empty()) costs.emplace("total", total);
     Emit("usage", std::move(costs));
     gallery_.Collect(turn_.clean, true);
+    if (result.isCutOff) Emit("stopped", {{"status", MessageMeta::kCutOff}});
     const bool is_final =
         result.stopReason == stop_reason::kCompletion || result.stopReason == stop_reason::kEndSession;
     const bool has_more = !turn_.clean.empty() || gallery_.HasPending() || !turn_.thoughts.empty();
     if (!has_more && result.llmCalls == 0 && !result.error) return;
     MessageMeta meta{.usage = usage, .total = total};
+    if (result.isCutOff) meta.status = MessageMeta::kCutOff;
     if (result.error) meta.failure = FailureOf(result.error);
     Store(MessageOf(std::exchange(turn_.clean, {}), is_final ? raw_ : "", meta),
           has_more ? "save assistant message error" : "save usage metadata error");

@@ -1,9 +1,11 @@
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <functional>
 #include <map>
 #include <mutex>
+#include <stop_token>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -12,6 +14,7 @@
 #include "agents/sessions/agent_messages.h"
 #include "agents/sessions/draft.h"
 #include "agents/sessions/message_meta.h"
+#include "agents/sessions/session_runs.h"
 #include "agents/transcripts/images.h"
 #include "agents/transcripts/sub_agent_step.h"
 #include "base/reason.h"
@@ -24,17 +27,19 @@ class TraceRecorder;
 inline constexpr std::string_view kStoppedNote = "_[User stopped the agent]_";
 // The same when the server has ended under it.
 inline constexpr std::string_view kInterruptedNote = "_[The server restarted while the agent was at work]_";
+// The same when its person was shut out. He may be let in again, and go on.
+inline constexpr std::string_view kLostRightNote = "_[The user was no longer allowed to work in this project]_";
 
 // Hears what happens in a run: the event's name and what belongs to it. Called by one thread at a time.
 using WebStreamCallback = std::function<void(std::string_view event, json::Object payload)>;
 
 // Tells a run as it happens, in two ways: as events for who watches, and as rows from which the conversation goes on
-// and pages show it later. Only a question that can't be stored stops the run.
+// and pages show it later. Only a question that can't be stored stops the run. All else waits for the database.
 class Transcript {
 public:
-    // `draft` has at any time what no row holds yet.
+    // `draft` has at any time what no row holds yet. Nothing waits any more when the server ends.
     Transcript(AgentMessages& messages, std::string session, const ImageRoots& roots, Draft& draft,
-               WebStreamCallback callback);
+               std::stop_token server_ends, WebStreamCallback callback);
 
     void Emit(std::string_view event, json::Object payload);
 
@@ -68,8 +73,10 @@ public:
     // What a sub-agent does belongs to the call as which it works. On any thread.
     void NoteStep(const SubAgentStep& step);
 
-    // `trace` is null when the run has none. One that has stopped was stopped by a person or by the server's end.
-    void End(const RunResult& result, bool by_person, std::int64_t seconds, const TraceRecorder* trace);
+    // `trace` is null when the run has none. `why` counts for one that was stopped.
+    void End(const RunResult& result, SessionRuns::StopCause why, std::int64_t seconds, const TraceRecorder* trace);
+    // Whether something that was told isn't stored.
+    bool HasGaps() const { return has_gaps_; }
     // Of an instruction to the chat. Pages show the reason's text.
     void SaveReply(const std::string& text, const base::Reason& shown);
 
@@ -92,13 +99,21 @@ private:
     void AddToTurn(const Call& call);
     // Returns the uid, "" when it can't be stored.
     std::string Store(AgentMessage row, std::string_view what);
+    // False when they can't be stored.
+    bool StoreAll(std::vector<AgentMessage>& rows, std::string_view what);
     // What was said survives the death of the server, but for the last seconds.
     void KeepDraft();
+    // For what is soon written anew.
     void Try(std::string_view what, const std::function<void()>& store) const;
+    // Waits while the database is away. False when it can't be stored.
+    bool Keep(std::string_view what, const std::function<void()>& store);
 
     AgentMessages& messages_;
     const std::string session_;
     Draft& draft_;
+    const std::stop_token server_ends_;
+    std::atomic<bool> has_gaps_ = false;
+    std::int64_t question_ = 0;   // the row that this run answers
     std::int64_t draft_row_ = 0;  // has the place of the next one
     std::chrono::steady_clock::time_point draft_time_;
     const WebStreamCallback callback_;
