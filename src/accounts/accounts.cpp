@@ -7,6 +7,7 @@
 #include "accounts/projects/api_keys.h"
 #include "accounts/projects/configs.h"
 #include "accounts/projects/env_vars.h"
+#include "accounts/projects/members_at_work.h"
 #include "accounts/projects/projects.h"
 #include "accounts/projects/usage.h"
 #include "accounts/rate_limits.h"
@@ -27,6 +28,7 @@ Accounts::Accounts(storage::Databases& databases, state::Bundle& state, const co
     : dataOwners(services_.Make<DataOwners>(databases, *state.locks)),
       apiKeys(services_.Make<ApiKeys>(databases, flag)),
       projects(services_.Make<Projects>(databases, apiKeys)),
+      membersAtWork(services_.Make<MembersAtWork>(projects, *state.broadcast)),
       users(services_.Make<Users>(databases, projects, dataOwners, flag)),
       signIn(services_.Make<SignIn>(users, *state.cache)),
       roles(services_.Make<Roles>(databases)),
@@ -53,6 +55,8 @@ void Accounts::Start() {
     rateLimits.RefreshRateLimiter();
     jobs_.Make<base::PeriodicTask>("refresh rate limits", 3min,
                                    [this](std::stop_token) { rateLimits.RefreshRateLimiter(); });
+    jobs_.Make<base::PeriodicTask>("end what former members have at work", 3s,
+                                   [this](std::stop_token) { membersAtWork.CheckHere(); });
     if (!flag_.HasSchedulingRole()) return;
     jobs_.Make<state::Duty>(*state_.locks, "UpdateFileAndSnippetInfoMng", 30s,
                             [this](std::stop_token stop) { usage.UpdateFileAndSnippetInfoMng(stop); });

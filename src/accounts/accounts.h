@@ -20,6 +20,7 @@ class Credentials;
 class DataOwners;
 class EnvVars;
 class Languages;
+class MembersAtWork;
 class Menus;
 class Messages;
 class Projects;
@@ -47,6 +48,7 @@ public:
     DataOwners& dataOwners;
     ApiKeys& apiKeys;
     Projects& projects;
+    MembersAtWork& membersAtWork;
     Users& users;
     SignIn& signIn;
     Roles& roles;

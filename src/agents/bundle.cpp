@@ -2,6 +2,7 @@
 
 #include "accounts/accounts.h"
 #include "accounts/data_owners.h"
+#include "accounts/projects/members_at_work.h"
 #include "agents/cards/agent_cards.h"
 #include "agents/cards/card_tools.h"
 #include "agents/deleted_users.h"
@@ -56,12 +57,12 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
       messages(services_.Make<AgentMessages>(databases, uids)),
       runs(services_.Make<SessionRuns>(*state.locks, *state.asks)),
       places(services_.Make<WorkPlaces>(folder, accounts.users, scripts.runner.ClosedFiles())),
-      deletedUsers(services_.Make<DeletedUsers>(databases, sessions, places)),
+      deletedUsers(services_.Make<DeletedUsers>(databases, sessions, runs, places)),
       cardTools(services_.Make<CardTools>(
           CardTools{.places = places, .knowledge = ai.knowledgeBases, .mcpServers = workflows.mcpServers})),
       goalAgents(services_.Make<GoalAgents>(databases, cards, places, catalogues, uids)),
       runtimes(services_.Make<ScriptRuntimes>(scripts.runner)),
-      localMcpServers(services_.Make<LocalMcpServers>(scripts.runner)),
+      localMcpServers(services_.Make<LocalMcpServers>(scripts.runner, accounts.membersAtWork)),
       externalMcpFiles(
           services_.Make<ExternalMcpFiles>(folder / "space", workspace.files, localMcpServers, *state.broadcast)),
       externalMcps(services_.Make<ExternalMcps>(
@@ -72,7 +73,7 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
                                  .client = client,
                                  .projects = accounts.projects,
                                  .broadcast = *state.broadcast})),
-      mcpPrompts(services_.Make<McpPrompts>(settings, workflows.mcpServers, externalMcpFiles)),
+      mcpPrompts(services_.Make<McpPrompts>(settings, catalogues, workflows.mcpServers, externalMcpFiles)),
       tools(services_.Make<Tools>()),
       profiles(services_.Make<WebProfiles>(WebProfiles::Services{.tools = tools,
                                                                  .languages = accounts.languages,
@@ -90,6 +91,7 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
                        .messages = messages,
                        .runs = runs,
                        .projects = accounts.projects,
+                       .membersAtWork = accounts.membersAtWork,
                        .profiles = profiles,
                        .places = places,
                        .completions = ai.completions,
@@ -109,7 +111,7 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
                                                            .membership = *state.membership,
                                                            .uids = uids,
                                                            .workers = workers})) {
-    AddPlatformTools(tools, {.api = api, .keys = accounts.apiKeys});
+    AddPlatformTools(tools, {.api = api, .keys = accounts.apiKeys, .settings = settings, .types = workflows.types});
     AddBuiltinTools(tools, {.runner = scripts.runner,
                             .files = workspace.files,
                             .locks = *state.locks,
@@ -123,6 +125,7 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
                                .api = api}));
     workflows.saver.Bind(services_.Make<NodeFolders>(places));
     accounts.dataOwners.Add(deletedUsers);
+    accounts.dataOwners.Add(traceMaintenance);
     accounts.dataOwners.Add(scripts.runner);
 }
 
@@ -132,6 +135,7 @@ void Bundle::Start(const workflows::NodeTypes& types) {
     workers.Post([this] { runtimes.DetectScriptRuntimes(); });
     try {
         cards.NormalizeAgentComposition();
+        sessions.ForgetDeletedTitles();
     } catch (const base::Error& error) {
         base::log::Warning("[agent composition] normalize failed: {} {}", error.what(), error.Cause());
     }

@@ -4,6 +4,7 @@
 #include "agents/left_cards.h"
 #include "agents/places/work_places.h"
 #include "agents/sessions/agent_sessions.h"
+#include "agents/sessions/session_runs.h"
 #include "agents/tasks/scheduled_task.h"
 
 namespace agents {
@@ -15,15 +16,16 @@ void DeletedUsers::ForgetUser(const std::string& name) {
         return databases_.Main().Read(
             [&](storage::Connection& connection) { return connection.List<std::string>(sql, name); });
     };
+    const auto sessions = list("select uid from agent_session where `user`=? and status='active'");
+    // Agents that are about to end would still write messages and files.
+    for (const std::string& uid : sessions) runs_.AwaitEnd(uid);
     // A project may have a folder of that name which is nobody's, but not where this person's agents have worked.
     for (const std::string& project : list("select distinct project from agent_session where `user`=?"))
         places_.RemoveMemberFolder(project, name);
-    for (const std::string& uid : list("select uid from agent_session where `user`=? and status='active'"))
-        sessions_.DeleteAgentSession(uid);
-    // Those that have not passed on.
-    const auto cards = databases_.Main().Read([&](storage::Connection& connection) {
-        return connection.Select<AgentCard>("where user_id=? and project_id in (select uuid from project)", name);
-    });
+    for (const std::string& uid : sessions) sessions_.DeleteAgentSession(uid);
+    // Those that have not passed on, also in projects that are gone with the account.
+    const auto cards = databases_.Main().Read(
+        [&](storage::Connection& connection) { return connection.Select<AgentCard>("where user_id=?", name); });
     for (const AgentCard& card : cards) places_.RemoveAgentFolder(card.projectId, card.uid);
     databases_.Main().Write([&](storage::Connection& connection) {
         for (const AgentCard& card : cards) connection.Delete<AgentCard>("where id=? and user_id=?", card.id, name);

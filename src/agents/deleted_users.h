@@ -5,13 +5,14 @@
 namespace agents {
 
 class AgentSessions;
+class SessionRuns;
 class WorkPlaces;
 
 // What people have with agents: their conversations, tasks and folders end with the account, and their agents pass on.
 class DeletedUsers final : public accounts::DataOwner {
 public:
-    DeletedUsers(storage::Databases& databases, AgentSessions& sessions, const WorkPlaces& places)
-        : databases_(databases), sessions_(sessions), places_(places) {}
+    DeletedUsers(storage::Databases& databases, AgentSessions& sessions, SessionRuns& runs, const WorkPlaces& places)
+        : databases_(databases), sessions_(sessions), runs_(runs), places_(places) {}
 
     void PassOn(storage::Connection& connection) override;
     void ForgetUser(const std::string& name) override;
@@ -19,6 +20,7 @@ public:
 private:
     storage::Databases& databases_;
     AgentSessions& sessions_;
+    SessionRuns& runs_;
     const WorkPlaces& places_;
 };
 

@@ -151,14 +151,14 @@ struct Api::State {
     Sessions sessions{services.sessions, services.accounts.users};
     Frame frame{services, sessions};
     Routes routes;
-    Trials trials;
+    Trials trials{services.accounts.membersAtWork};
 
     OwnAccountApi ownAccount{services.settings, services.accounts, sessions};
     GithubApi github{services.settings, services.client, services.accounts.users, sessions};
     AccountApi accounts{services.settings, services.accounts, sessions};
     RoleApi roles{services.accounts.roles, services.accounts.menus};
-    ProjectApi projects{services.settings, services.accounts.projects, services.accounts.dataOwners,
-                        *services.state.cache};
+    ProjectApi projects{services.settings, services.accounts.projects, services.accounts.membersAtWork,
+                        services.accounts.dataOwners, *services.state.cache};
     PublishedApi published{services.settings, services.workflows.types, services.workflows.triggerTokens,
                            services.runs.live, services.runs.callerPlaces};
     GoPluginApi goPlugins{services.settings, services.workflows.types, services.scripts.goPlugins, trials};

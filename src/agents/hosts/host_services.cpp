@@ -1,38 +1,36 @@
 #include "agents/hosts/host_services.h"
 
-#include <optional>
-#include <utility>
-
+#include "accounts/projects/members_at_work.h"
 #include "accounts/projects/projects.h"
 #include "agents/places/work_places.h"
+#include "agents/tools/platform/seen_workflows.h"
 #include "base/log/log.h"
 #include "config/settings.h"
 
 namespace agents {
 namespace {
 
-// Who has left the project, or may not sign in any more, has no agent at work in it. A workflow goes on, and its agents
-// with it: they work for whomever it works for by then.
+// Who has left the project, or may not sign in any more, has no agent at work in it. That ends a command, too; no
+// further step begins even before this process has heard of it. A workflow goes on, and its agents with it: they work
+// for whomever it works for by then.
 class RightsCheck final : public Hook {
 public:
-    RightsCheck(accounts::Projects& projects, const WebChatConfig& config, ToolContext& context)
-        : projects_(projects), config_(config), context_(context) {}
+    RightsCheck(const HostServices& services, const WebChatConfig& config, ToolContext& context)
+        : services_(services), config_(config), context_(context) {}
 
     bool ShouldStop(int) override {
         if (config_.author.empty()) {
-            const auto member = projects_.GetActiveMember(config_.project, config_.user);
-            // Somebody new may have the name by now.
-            return !member || member->id != std::exchange(member_, member->id).value_or(member->id);
+            services_.membersAtWork.CheckHere(config_.user);
+            return context_.stop.stop_requested();
         }
-        context_.user = projects_.WorksAs(config_.project, config_.author);
+        context_.user = services_.projects.WorksAs(config_.project, config_.author);
         return context_.user.empty();
     }
 
 private:
-    accounts::Projects& projects_;
+    const HostServices& services_;
     const WebChatConfig& config_;
     ToolContext& context_;
-    std::optional<std::int64_t> member_;  // as whom the person was found first
 };
 
 Reach ReachOf(const WebChatConfig& config, const WorkPlace& place) {
@@ -56,8 +54,10 @@ Reach ReachOf(const WebChatConfig& config, const WorkPlace& place) {
 
 RunResult RunAgent(const HostServices& services, const WebChatConfig& config, Agent agent, Messages messages,
                    const std::stop_token& stop) {
-    RightsCheck check(services.projects, config, agent.context);
+    RightsCheck check(services, config, agent.context);
     agent.hooks.push_back(&check);
+    // What earlier runs have been told stands in the conversation.
+    for (const ai::Message& message : messages) agent.context.seenWorkflows->Note(message.content);
     return agent.Run(std::move(messages), stop);
 }
 
@@ -84,6 +84,8 @@ ToolContext ContextFor(const WebChatConfig& config, const WorkPlace& place, cons
     ToolContext context;
     context.project = config.project;
     context.user = config.user;
+    context.lang = config.lang;
+    context.address = config.address;
     context.executionUid = config.node.executionUid.empty() ? config.sessionUid : config.node.executionUid;
     context.node = config.node;
     context.sessionUid = config.sessionUid;
@@ -94,8 +96,7 @@ ToolContext ContextFor(const WebChatConfig& config, const WorkPlace& place, cons
     context.stop = stop;
     context.reach = ReachOf(config, place);
     context.readsRuns = config.BuildsWorkflows();
-    context.mayWrite = config.mayWrite;
-    context.staysInFolder = config.staysInFolder && place.isInProject;
+    context.seenWorkflows = std::make_shared<SeenWorkflows>();
     return context;
 }
 

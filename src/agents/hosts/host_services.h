@@ -7,8 +7,9 @@
 #include "agents/tracing/trace_recorder.h"
 
 namespace accounts {
+class MembersAtWork;
 class Projects;
-}
+}  // namespace accounts
 namespace ai {
 class Completions;
 }
@@ -35,6 +36,7 @@ struct HostServices {
     AgentMessages& messages;
     SessionRuns& runs;
     accounts::Projects& projects;
+    accounts::MembersAtWork& membersAtWork;
     WebProfiles& profiles;
     const WorkPlaces& places;
     ai::Completions& completions;

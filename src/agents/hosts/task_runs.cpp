@@ -181,10 +181,7 @@ TaskRuns::End TaskRuns::CarryOut(Begun& begun) {
     const char* failure = "schedule_run_failed_agent";
     try {
         auto asker = AskerOf(task);
-        if (!asker) {
-            services_.tasks.SetAgentScheduledTaskEnabled(task.uid, false, Now());
-            return {Run::kFailed, "schedule_run_failed_member"};
-        }
+        if (!asker) return PauseFor(task);
         failure = "schedule_run_failed_llm";
         const ai::ResolvedLLM llm = services_.llmSettings.ResolveProjectLLM(task.project);
         failure = "schedule_run_failed_agent_config";
@@ -202,13 +199,22 @@ TaskRuns::End TaskRuns::CarryOut(Begun& begun) {
         config.origin.sourceUid = task.uid;
         const std::string prompt = BuildScheduledTaskPrompt(base::Now(), task.runCount, task);
         const RunResult result = services_.chats.RunWebChat(prompt, {}, config);
-        if (result.stopReason == stop_reason::kStopped) base::ThrowInternal("it was stopped");
+        if (result.stopReason == stop_reason::kStopped) {
+            if (!AskerOf(task)) return PauseFor(task);
+            base::ThrowInternal("it was stopped");
+        }
         if (result.stopReason == stop_reason::kMaxTurns)
             base::ThrowInternal(fmt::format("it has reached the limit of {} turns", config.maxTurns));
+        if (result.isCutOff) base::ThrowInternal("its answer has reached the model's maximum length");
         return {Run::kSuccess};
     } catch (const std::exception& error) {
         return {Run::kFailed, fmt::format("{} | {}", failure, error.what())};
     }
+}
+
+TaskRuns::End TaskRuns::PauseFor(const AgentScheduledTask& task) {
+    services_.tasks.SetAgentScheduledTaskEnabled(task.uid, false, Now());
+    return {Run::kFailed, "schedule_run_failed_member"};
 }
 
 std::shared_ptr<void> TaskRuns::AcquireSlot() {

@@ -76,6 +76,8 @@ private:
     void PruneRunHistory(const std::string& task);
 
     End CarryOut(Begun& begun);
+    // Its person may not work there any more.
+    End PauseFor(const AgentScheduledTask& task);
     // Waits while this process carries out as many runs as it may. Null when it ends.
     std::shared_ptr<void> AcquireSlot();
     // Nothing when the person may not work there any more.

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "accounts/projects/members_at_work.h"
 #include "agents/hosts/quiet_run.h"
 #include "agents/hosts/sub_agents.h"
 #include "agents/hosts/web_profile.h"
@@ -11,6 +12,7 @@
 #include "agents/sessions/agent_messages.h"
 #include "agents/sessions/agent_sessions.h"
 #include "agents/sessions/session_runs.h"
+#include "agents/tools/platform/seen_workflows.h"
 #include "agents/transcripts/history.h"
 #include "agents/transcripts/slash_commands.h"
 #include "ai/models/completions.h"
@@ -141,8 +143,13 @@ void CompactSession(const HostServices& services, const std::string& message, bo
     std::string reply;
     base::Reason shown;
     try {
+        const auto recorder = services.Trace(config, message);
+        std::optional<TraceHook> trace;
+        if (recorder) trace.emplace(*recorder);
         const auto compacted =
-            ForceCompact(messages, config.compaction, QuietCaller(services, config, false), session.Stop());
+            ForceCompact(messages, config.compaction.window.Room(),
+                         QuietCaller(services, config, false, trace ? &*trace : nullptr), session.Stop());
+        if (recorder) recorder->Finish({.stopReason = std::string(stop_reason::kCompletion)});
         if (!compacted)
             return transcript.SaveReply("当前没有可压缩的历史消息。", base::OnPages("agent.nothing_to_compact"));
         services.messages.AddSummaryMessage(config.sessionUid, compacted->summary, last_id);
@@ -169,7 +176,12 @@ RunResult WebChats::RunWebChat(const std::string& message, const WebStreamCallba
                                const WebChatConfig& config) {
     // The end of another run, also of one whose process has died and still holds the session for some seconds.
     if (callback && services_.runs.IsSessionRunning(config.sessionUid)) callback("waiting", {});
-    const auto session = services_.runs.Begin(config.sessionUid);
+    const auto work = services_.membersAtWork.Begin(config.project, config.user);
+    const auto session = services_.runs.Begin(config.sessionUid, work->End());
+    services_.membersAtWork.CheckHere(config.user);  // who may have waited for long
+    if (work->End().stop_requested())
+        throw base::Failure(base::codes::kPermissionDenied, "the user may no longer work in this project",
+                            base::OnPages("agent.lost_right"));
     if (!session) base::ThrowInternal("the server is shutting down");
     // It may have been deleted while this run waited for another.
     if (!services_.sessions.GetAgentSession(config.sessionUid))
@@ -178,7 +190,7 @@ RunResult WebChats::RunWebChat(const std::string& message, const WebStreamCallba
     const WorkPlace place = services_.places.Of(config, config.agentUid, config.workDir);
     Transcript transcript(services_.messages, config.sessionUid,
                           {services_.places.ProjectSpaceDir(config.project), {place.workDir}}, session->draft,
-                          callback);
+                          services_.runs.ServerEnds(), callback);
 
     const SplitMessage split = SplitReservedSlashCommand(message);
     const std::string text(split.rest);
@@ -211,6 +223,8 @@ RunResult WebChats::RunWebChat(const std::string& message, const WebStreamCallba
 
     ToolContext context = ContextFor(config, place, session->Stop());
     context.outputEmitter = [&](const ToolCall& call, std::string_view piece) { transcript.NoteOutput(call, piece); };
+    context.seenWorkflows = std::make_shared<SeenWorkflows>(
+        [&] { return services_.messages.GetToolResults(config.sessionUid, "%_workflow"); });
     context.followupEmitter = [&](const AskUserPayload& question) { transcript.AskUser(question); };
 
     WebRun run(profile, services_, config, *session, transcript, trace ? &*trace : nullptr);
@@ -219,21 +233,24 @@ RunResult WebChats::RunWebChat(const std::string& message, const WebStreamCallba
     std::vector<Hook*> hooks{&run};
     if (trace) hooks.push_back(&*trace);
     const auto began = std::chrono::steady_clock::now();
-    RunResult result = RunAgent(
-        services_, config, {profile, services_.tools, context, model, QuietCaller(services_, config, false), hooks},
-        std::move(messages), session->Stop());
+    RunResult result = RunAgent(services_, config,
+                                {profile, services_.tools, context, model,
+                                 QuietCaller(services_, config, false, trace ? &*trace : nullptr), hooks},
+                                std::move(messages), session->Stop());
     if (result.stopReason == stop_reason::kStopped)
-        base::log::Info("[web_agent] session={} stopped by user at turn {}", config.sessionUid, result.turns);
-    transcript.End(result, session->WasStoppedByPerson(),
+        base::log::Info("[web_agent] session={} stopped at turn {}", config.sessionUid, result.turns);
+    transcript.End(result, session->WhyStopped(),
                    std::chrono::floor<std::chrono::seconds>(std::chrono::steady_clock::now() - began).count(),
                    recorder.get());
     if (trace) {
         trace->End(result);
         recorder->Finish(result);
     }
-    if (!result.compactions.empty() && result.compactions.front().turn == 1)
-        KeepSummary(services_.messages, rows, result.compactions.front());
+    if (!result.compactions.empty()) KeepSummary(services_.messages, config.sessionUid, result.compactions.back());
     if (result.error) std::rethrow_exception(result.error);
+    if (transcript.HasGaps())
+        throw base::Failure(base::codes::kInternal, "the conversation isn't kept completely",
+                            base::OnPages("agent.not_kept"));
     return result;
 }
 

@@ -3,6 +3,7 @@
 #include <chrono>
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <stop_token>
 #include <string>
 
@@ -11,6 +12,8 @@
 #include "base/files/paths.h"
 
 namespace agents {
+
+class SeenWorkflows;
 
 // Hears what a run does, on any thread.
 class EventSink {
@@ -37,6 +40,8 @@ class ToolContext {
 public:
     std::string project;
     std::string user;
+    std::string lang;     // of the person; "": nobody knows it
+    std::string address;  // at which that person has opened this server; "": the one of its settings
     std::string executionUid;
     HostNode node;
     std::string chatId;  // of a chat platform's conversation
@@ -61,6 +66,7 @@ public:
     // It has the tools that tell how a workflow's run gets on, so it waits no longer than this for one.
     bool readsRuns = false;
     std::chrono::milliseconds patience{30'000};
+    std::shared_ptr<SeenWorkflows> seenWorkflows = {};  // by this conversation, also in its earlier runs
 
     void EmitStep(const std::string& text, const std::string& tool) const;
     void EmitToolResult(const std::string& title, const std::string& result, const std::string& error = {}) const;

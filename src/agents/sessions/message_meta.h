@@ -14,6 +14,8 @@ namespace agents {
 struct MessageMeta {
     // The status of an answer that is still being written, or whose server has died.
     static constexpr std::string_view kDraft = "draft";
+    // The same of one that ends where the model had no room for more.
+    static constexpr std::string_view kCutOff = "cut_off";
 
     std::vector<std::string> thinking;  // the reasoning of the model's calls that the message covers
     json::Value images;                 // a list; of a user's message: what came with it
@@ -21,7 +23,7 @@ struct MessageMeta {
     json::Object total;                 // the same with its sub-agents, if it had any
     std::string toolCallId;             // of a "tool": the call that it answers
     std::string name;                   // of a "tool"
-    std::string status;                // of a "tool": "running" or "done"; "stopped" or "interrupted" of a note; kDraft
+    std::string status;                // of a "tool": "running" or "done"; of a note: how a run was stopped; kDraft, kCutOff
     bool hasFailed = false;            // of a "tool"
     std::optional<std::int64_t> cost;  // of a "tool": seconds
     json::Array children;              // what a sub-agent has done as this tool

@@ -30,19 +30,33 @@ SessionRuns::SessionRuns(state::Locks& locks, state::Asks& asks)
           return run ? json::Text(json::ToValue(run->draft.Read())) : std::string();
       })) {}
 
-std::shared_ptr<SessionRuns::Run> SessionRuns::Begin(const std::string& session) {
+void SessionRuns::Run::End(StopCause why) {
+    if (!stop_.stop_requested()) why_ = why;
+    stop_.request_stop();
+}
+
+void SessionRuns::Run::EndWith(StopWith& place, std::stop_token other, StopCause why) {
+    place.emplace(std::move(other), [this, why] { End(why); });
+}
+
+std::shared_ptr<SessionRuns::Run> SessionRuns::Begin(const std::string& session, const std::stop_token& right_ends) {
     auto run = std::make_shared<Run>();
-    run->lock_ = locks_.WaitForLock(LockOf(session), end_.get_token());
+    run->EndWith(run->server_ends_, end_.get_token(), StopCause::ServerEnd);
+    run->EndWith(run->right_ends_, right_ends, StopCause::LostRight);
+    run->lock_ = locks_.WaitForLock(LockOf(session), run->Stop());
     if (!run->lock_) return nullptr;
-    run->lock_lost_.emplace(run->lock_->StopToken(), [stop = run->stop_]() mutable { stop.request_stop(); });
+    run->EndWith(run->lock_ends_, run->lock_->StopToken(), StopCause::ServerEnd);
     const std::lock_guard lock(mutex_);
     std::erase_if(runs_, [](const auto& each) { return each.second.expired(); });
     runs_[session] = run;
-    if (end_.stop_requested()) run->stop_.request_stop();
     return run;
 }
 
 bool SessionRuns::IsSessionRunning(const std::string& session) { return locks_.HolderOf(LockOf(session)).has_value(); }
+
+void SessionRuns::AwaitEnd(const std::string& session) {
+    if (IsSessionRunning(session)) locks_.LockOrThrow(LockOf(session));
+}
 
 state::LockHandle SessionRuns::TryLock(const std::string& session) { return locks_.TryLock(LockOf(session)); }
 
@@ -69,21 +83,7 @@ std::shared_ptr<SessionRuns::Run> SessionRuns::RunHere(const std::string& sessio
 }
 
 void SessionRuns::StopHere(const std::string& session) {
-    const std::shared_ptr<Run> run = RunHere(session);
-    if (!run) return;
-    run->by_person_ = true;
-    run->stop_.request_stop();
-}
-
-void SessionRuns::StopAll() {
-    end_.request_stop();
-    std::vector<std::shared_ptr<Run>> all;
-    {
-        const std::lock_guard lock(mutex_);
-        for (const auto& [session, run] : runs_)
-            if (auto living = run.lock()) all.push_back(std::move(living));
-    }
-    for (const auto& run : all) run->stop_.request_stop();
+    if (const std::shared_ptr<Run> run = RunHere(session)) run->End(StopCause::Person);
 }
 
 }  // namespace agents

@@ -2,6 +2,7 @@
 
 #include "accounts/accounts.h"
 #include "accounts/data_owners.h"
+#include "accounts/projects/members_at_work.h"
 #include "accounts/roles/roles.h"
 #include "accounts/users.h"
 #include "api/frame/authentication/sessions.h"
@@ -177,6 +178,7 @@ void AccountApi::Register(Routes& routes) {
         }
         users.DeleteUser(request.ids);
         for (const std::string& name : names) sessions_.Recheck(name);
+        accounts_.membersAtWork.Recheck();
         accounts_.dataOwners.Follow();
         return Ok();
     });
@@ -189,6 +191,8 @@ void AccountApi::Register(Routes& routes) {
         if (user->name == caller.user) throw base::Error(kPermissionDenied, "Can not operate on yourself");
         users.EnableUser(*user, request.enabled);
         sessions_.Recheck(user->name);
+        accounts_.membersAtWork.Recheck();
+        accounts_.dataOwners.Follow();
         return Ok();
     });
 

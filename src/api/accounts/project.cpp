@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "accounts/data_owners.h"
+#include "accounts/projects/members_at_work.h"
 #include "accounts/projects/projects.h"
 #include "api/frame/paging.h"
 #include "api/frame/routes.h"
@@ -111,6 +112,7 @@ void ProjectApi::Register(Routes& routes) {
         if (!caller.OwnsProject()) throw caller.Refusal(kInvalidParams, "notice_only_owner_has_delete_permission");
         cache_.SetCacheValue(RemovalKey(project.uuid), std::to_string(Milliseconds()), kInvitationSeconds);
         projects_.DeleteProjectMember(project.uuid, request.member);
+        at_work_.Recheck();
         data_.Follow();
         return Ok();
     });

@@ -4,6 +4,7 @@
 
 namespace accounts {
 class DataOwners;
+class MembersAtWork;
 struct Project;
 class Projects;
 }  // namespace accounts
@@ -22,9 +23,9 @@ struct Caller;
 // Projects, their members, and the links that invite to them.
 class ProjectApi {
 public:
-    ProjectApi(const config::CmdFlag& settings, accounts::Projects& projects, accounts::DataOwners& data,
-               state::Cache& cache)
-        : settings_(settings), projects_(projects), data_(data), cache_(cache) {}
+    ProjectApi(const config::CmdFlag& settings, accounts::Projects& projects, accounts::MembersAtWork& at_work,
+               accounts::DataOwners& data, state::Cache& cache)
+        : settings_(settings), projects_(projects), at_work_(at_work), data_(data), cache_(cache) {}
 
     void Register(Routes& routes);
 
@@ -33,6 +34,7 @@ private:
 
     const config::CmdFlag& settings_;
     accounts::Projects& projects_;
+    accounts::MembersAtWork& at_work_;
     accounts::DataOwners& data_;
     state::Cache& cache_;
 };
