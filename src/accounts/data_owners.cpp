@@ -40,7 +40,7 @@ void OnEach(storage::Databases& databases, const std::function<void(storage::Dat
 
 void DataOwners::Follow() {
     for (DataOwner* owner : owners_)
-        Try("The work of deleted projects can't be stopped", [&] { owner->StopDeletedProjects(); });
+        Try("What works for deleted projects or former members can't be stopped", [&] { owner->StopLeftWork(); });
     Try("What people have left behind can't be passed on", [&] { PassOn(); });
     Retry();
 }
@@ -94,6 +94,21 @@ void DataOwners::ForgetUser(const std::string& name) {
     if (IsDeleted(databases_, name))
         databases_.Main().Write(
             [&](storage::Connection& connection) { connection.Delete<DeletedUser>("where name=?", name); });
+}
+
+void DataOwners::ForgetElsewhere(const std::string& project, std::span<const OldRun> runs) {
+    for (DataOwner* owner : owners_)
+        Try("Not all that old runs have left can be removed", [&] { owner->ForgetElsewhere(project, runs); });
+}
+
+void DataOwners::ForgetBefore(const std::string& project, base::Time moment) {
+    for (DataOwner* owner : owners_)
+        Try("Not all that old runs have left is gone, trying again", [&] { owner->ForgetBefore(project, moment); });
+}
+
+void DataOwners::ForgetRest(const std::stop_token& stop) {
+    for (DataOwner* owner : owners_)
+        Try("Not all that old runs have left is gone, trying again", [&] { owner->ForgetRest(stop); });
 }
 
 void DataOwners::ForgetRuns(storage::Connection& connection, std::span<const storage::Bound> uids) {

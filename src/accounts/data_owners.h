@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <span>
+#include <stop_token>
 #include <string>
 #include <vector>
 
@@ -10,21 +11,35 @@
 
 namespace accounts {
 
+// A stored run that is about to be deleted.
+struct OldRun {
+    std::string uid;
+    std::string trigger;  // the kind of node that has started it
+};
+
 // Keeps something that people, projects or runs leave behind, such as approvals. Whoever deletes one of these asks all
 // owners on the list below, so a new kind of data only has to be on it.
 class DataOwner {
 public:
     virtual ~DataOwner() = default;
 
-    // Ends what still works for projects that no longer exist.
-    virtual void StopDeletedProjects() {}
+    // Ends what still works for projects that no longer exist, or for people who may not work there any more while
+    // nobody relies on it.
+    virtual void StopLeftWork() {}
     // Gives what others rely on, such as workflows, to those to whom the projects belong, once its people are gone. A
     // part of one transaction on the main database, so that things which need each other pass together.
     virtual void PassOn(storage::Connection& /*connection*/) {}
     // Nobody has this name now, and whoever gets it next must find nothing. May be called again.
     virtual void ForgetUser(const std::string& /*name*/) {}
+    // Before these runs are deleted: what they have left elsewhere than in their project's database, such as files.
+    // Called again after a crash.
+    virtual void ForgetElsewhere(const std::string& /*project*/, std::span<const OldRun> /*runs*/) {}
     // A part of the transaction that deletes these runs, in their project's database.
     virtual void ForgetRuns(storage::Connection& /*connection*/, std::span<const storage::Bound> /*uids*/) {}
+    // The project keeps no runs from before this moment. So what those have left goes that never had a row.
+    virtual void ForgetBefore(const std::string& /*project*/, base::Time /*moment*/) {}
+    // Every minute, in one process: what had to stay when its run went.
+    virtual void ForgetRest(const std::stop_token& /*stop*/) {}
 };
 
 // An account that was deleted while not all owners have forgotten it.
@@ -46,8 +61,8 @@ public:
     // Each bundle adds its own while it is built.
     void Add(DataOwner& owner) { owners_.push_back(&owner); }
 
-    // After accounts were deleted or have left a project, and at each start. Owners go by what is stored, and what
-    // fails is logged and left to `Retry`.
+    // After accounts were deleted or disabled or have left a project, and at each start. Owners go by what is stored,
+    // and what fails is logged and left to `Retry`.
     void Follow();
     // Forgets the deleted accounts that some owner couldn't forget yet.
     void Retry();
@@ -55,6 +70,10 @@ public:
     // until then: else what is its own could be forgotten, too. Throws Error while something of a deleted account is
     // left.
     [[nodiscard]] state::LockHandle FreeName(const std::string& name);
+    // An owner that fails in one of these is logged.
+    void ForgetElsewhere(const std::string& project, std::span<const OldRun> runs);
+    void ForgetBefore(const std::string& project, base::Time moment);
+    void ForgetRest(const std::stop_token& stop);
     void ForgetRuns(storage::Connection& connection, std::span<const storage::Bound> uids);
 
 private:

@@ -83,6 +83,7 @@ public:
     std::vector<std::string> ReadSortedSets(std::span<const std::string> keys) override {
         return inner_->ReadSortedSets(keys);
     }
+    void DeleteSortedSet(const std::string& key) override { inner_->DeleteSortedSet(key); }
 
     std::vector<std::string> lives;
 

@@ -7,6 +7,7 @@
 #include "runs/history/archive.h"
 #include "runs/kept/local_variables.h"
 #include "runs/kept/seen_data.h"
+#include "runs/left_tests.h"
 #include "runs/places/caller_places.h"
 #include "runs/runs.h"
 #include "state/bundle.h"
@@ -24,15 +25,18 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
       seenData(services_.Make<SeenData>(databases)),
       localVariables(services_.Make<LocalVariables>(databases)),
       deletedProjects(services_.Make<DeletedProjects>(databases, workflows.saver, live, owned)),
-      callerPlaces(services_.Make<CallerPlaces>(client, settings.geoDatabaseUrl, folder)),
+      leftTests(services_.Make<LeftTests>(databases, accounts.projects, live, owned)),
+      callerPlaces(services_.Make<CallerPlaces>(client, state, settings.geoDatabaseUrl, folder)),
       settings_(settings) {
     archive.Watch(owned);
     accounts.dataOwners.Add(deletedProjects);
+    accounts.dataOwners.Add(leftTests);
 }
 
 void Bundle::Start() {
     live.Start();
     archive.Start(settings_.HasSchedulingRole());
+    callerPlaces.Start();
 }
 
 }  // namespace runs

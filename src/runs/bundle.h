@@ -28,6 +28,7 @@ namespace runs {
 struct Archive;
 class CallerPlaces;
 class DeletedProjects;
+class LeftTests;
 class LocalVariables;
 class OwnedRuns;
 class RunReader;
@@ -54,6 +55,7 @@ public:
     SeenData& seenData;
     LocalVariables& localVariables;
     DeletedProjects& deletedProjects;
+    LeftTests& leftTests;
     CallerPlaces& callerPlaces;
 
 private:

@@ -8,7 +8,7 @@
 
 namespace runs {
 
-void DeletedProjects::StopDeletedProjects() {
+void DeletedProjects::StopLeftWork() {
     saver_.DisableOrphans();
     for (storage::Database* database : databases_.All()) {
         const auto busy = database->Read([](storage::Connection& connection) {

@@ -21,7 +21,7 @@ public:
     DeletedProjects(storage::Databases& databases, workflows::WorkflowSaver& saver, Runs& runs, OwnedRuns& owned)
         : databases_(databases), saver_(saver), runs_(runs), owned_(owned) {}
 
-    void StopDeletedProjects() override;
+    void StopLeftWork() override;
     // "fast" runs have no rows, so each process calls this for its own every few seconds.
     void StopFastRuns();
 

@@ -13,6 +13,7 @@
 #include "config/secrets.h"
 #include "http/server.h"
 #include "runs/deleted_projects.h"
+#include "runs/left_tests.h"
 #include "scripts/runner.h"
 #include "server/agent_api.h"
 #include "server/assembly.h"
@@ -117,6 +118,8 @@ struct Server::Parts {
     base::PeriodicTask deletedProjects{
         "stop fast runs of deleted projects", std::chrono::seconds(2),
         [this](const std::stop_token&) { assembly.runs.deletedProjects.StopFastRuns(); }};
+    base::PeriodicTask leftTests{"stop the tests of former members", std::chrono::seconds(2),
+                                 [this](const std::stop_token&) { assembly.runs.leftTests.StopHere(); }};
     std::unique_ptr<api::SessionStore> sessions =
         settings.IsCluster() ? api::CachedSessions(*assembly.state->cache) : api::FileSessions("session");
     api::Api api{{.settings = settings,
@@ -151,6 +154,7 @@ Server::Server(config::CmdFlag& settings, const std::string& program_folder, con
 
 Server::~Server() {
     parts_->assembly.engine.Drain();
+    parts_->assembly.runs.live.AnswerCallers();
     // Their tools call the API.
     parts_->assembly.agents.Stop();
     parts_->agentApi.Close();
