@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "accounts/projects/projects.h"
+#include "agents/loop/tool_context.h"
 #include "agents/mcp/http_connection.h"
 #include "agents/mcp/shared_servers.h"
 #include "base/log/log.h"
@@ -63,6 +64,7 @@ std::optional<ExternalMcps::Probe> ExternalMcps::Refresh(const std::string& proj
     if (!found) return std::nullopt;
     Probe probe;
     try {
+        if (found->unusable) throw base::Failure(*found->unusable);
         probe.tools = AskForTools(project, found->server);
     } catch (const base::Error& error) {
         probe.error = error.what();
@@ -83,17 +85,24 @@ std::optional<ExternalMcps::Probe> ExternalMcps::Refresh(const std::string& proj
     return probe;
 }
 
-std::string ExternalMcps::Call(const McpUser& user, const McpServerConfig& server, const std::string& tool,
-                               json::Value arguments, const std::stop_token& stop) {
+// Nobody for a workflow that goes on though its project's owner may not sign in any more.
+std::string ExternalMcps::AskerOf(const ToolContext& agent) {
+    const bool is_person = agent.node.executionUid.empty();
+    return is_person || services_.projects.GetActiveMember(agent.project, agent.user) ? agent.user : "";
+}
+
+std::string ExternalMcps::Call(const ToolContext& agent, const McpUser& user, const McpServerConfig& server,
+                               const std::string& tool, json::Value arguments) {
     if (server.IsLocal()) {
         if (arguments.is_null()) arguments = json::Object();
-        return services_.shared.CallTool(user, server.Spec(), tool, std::move(arguments), {kCallLimit, stop});
+        return services_.shared.CallTool(user, server.Spec(), tool, std::move(arguments),
+                                         {.time = kCallLimit, .stop = agent.stop, .asker = AskerOf(agent)});
     }
     const auto check = [this](const std::string& url) {
         if (http::PathOnThisServer(services_.settings, url))
             base::ThrowInternal("it redirects to the server on which you work, whose own address has to be used");
     };
-    HttpMcpConnection connection(services_.client, {server.url, server.token, check}, kCallLimit, stop);
+    HttpMcpConnection connection(services_.client, {server.url, server.token, check}, kCallLimit, agent.stop);
     Initialize(connection);
     return CallTool(connection, tool, std::move(arguments));
 }

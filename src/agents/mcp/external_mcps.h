@@ -1,7 +1,6 @@
 #pragma once
 
 #include <optional>
-#include <stop_token>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -24,6 +23,7 @@ class Client;
 namespace agents {
 
 class SharedMcpServers;
+class ToolContext;
 
 // Talks to the external MCP servers of projects, wherever they run.
 class ExternalMcps {
@@ -49,11 +49,12 @@ public:
 
     // Calls a tool for an agent. `arguments` is an object or null. Throws Error, also where the server leads back to
     // this one, whose workflows agents start in another way.
-    std::string Call(const McpUser& user, const McpServerConfig& server, const std::string& tool, json::Value arguments,
-                     const std::stop_token& stop);
+    std::string Call(const ToolContext& agent, const McpUser& user, const McpServerConfig& server,
+                     const std::string& tool, json::Value arguments);
 
 private:
     void EndUnused(const std::string& project);
+    std::string AskerOf(const ToolContext& agent);
     std::vector<MCPToolDef> AskForTools(const std::string& project, const McpServerConfig& server);
 
     const Services services_;

@@ -89,7 +89,12 @@ private:
     State state_ = State::Fine;
 };
 
-LocalMcpServers::LocalMcpServers(scripts::Runner& runner) : runner_(runner) {
+bool LocalMcpServers::Session::HasServedFormerMember() const {
+    return std::ranges::any_of(works, [](const auto& each) { return each.second->End().stop_requested(); });
+}
+
+LocalMcpServers::LocalMcpServers(scripts::Runner& runner, accounts::MembersAtWork& members_at_work)
+    : runner_(runner), members_at_work_(members_at_work) {
     tending_.emplace("tend local MCP servers", kTendInterval, [this](const std::stop_token&) { Tend(); });
 }
 
@@ -133,6 +138,7 @@ void LocalMcpServers::Use(const Key& key, const Limits& limits, const Work& work
             try {
                 if (!session.process) {
                     session.lastId = 0;
+                    session.works.clear();
                     session.process = std::make_unique<scripts::LineProcess>(runner_.Processes(), CommandFor(key));
                     try {
                         Initialize(connection);
@@ -141,6 +147,9 @@ void LocalMcpServers::Use(const Key& key, const Limits& limits, const Work& work
                         throw;
                     }
                 }
+                // One that has ended stays: the process ends for it, also when that person was let in again.
+                if (!limits.asker.empty() && !session.works.contains(limits.asker))
+                    session.works[limits.asker] = members_at_work_.Begin(key.user.project, limits.asker);
                 work(connection);
                 break;
             } catch (const base::Error& error) {
@@ -180,7 +189,7 @@ LocalMcpServers::Sessions::iterator LocalMcpServers::Take(const Key& key, const 
 void LocalMcpServers::Return(Sessions::iterator place) {
     std::unique_lock lock(mutex_);
     Session& session = place->second;
-    if (session.end.stop_requested() && session.process) {
+    if (session.process && (session.end.stop_requested() || session.HasServedFormerMember())) {
         lock.unlock();
         session.process.reset();
         lock.lock();
@@ -291,8 +300,10 @@ void LocalMcpServers::Tend() {
     }
     End([](const Key& key, const Session& session) {
         if (session.hold && session.hold->StopToken().stop_requested()) return true;
-        return key.once == 0 && !session.isBusy &&
-               (!session.process || session.process->HasEnded() || Clock::now() - session.lastUse > kUnusedLimit);
+        // A busy one may end with its request.
+        if (key.once != 0 || session.isBusy) return false;
+        return !session.process || session.process->HasEnded() || Clock::now() - session.lastUse > kUnusedLimit ||
+               session.HasServedFormerMember();
     });
 }
 

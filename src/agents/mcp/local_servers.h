@@ -13,6 +13,7 @@
 #include <tuple>
 #include <vector>
 
+#include "accounts/projects/members_at_work.h"
 #include "agents/mcp/mcp_client.h"
 #include "base/workers.h"
 #include "state/locks.h"
@@ -44,18 +45,20 @@ struct McpUser {
 };
 
 // MCP servers that this one starts as programs and talks to over their standard input and output. They have the rights
-// of the project's scripts. Each serves all requests that name the same program, one at a time, until nobody needs it.
+// of the project's scripts. Each serves all requests that name the same program, one at a time, until nobody needs it,
+// or somebody who has used it may not work there any more: it may still do what that person wanted.
 class LocalMcpServers {
     using Clock = std::chrono::steady_clock;
 
 public:
-    explicit LocalMcpServers(scripts::Runner& runner);
+    LocalMcpServers(scripts::Runner& runner, accounts::MembersAtWork& members_at_work);
     ~LocalMcpServers();
 
     struct Limits {
         std::chrono::milliseconds time;  // with the start, and the wait for other requests
         std::stop_token stop = {};
         state::LockHandle hold = nullptr;  // kept as long as the server runs, which ends when the lock may be lost
+        std::string asker = {};            // whose agent has it work; "": nobody's
     };
     using Work = std::function<void(McpConnection&)>;
     // Starts the server unless it runs. When it dies at work, a new one does all the work again, once. Throws Error.
@@ -80,11 +83,15 @@ private:
     struct Session {
         std::unique_ptr<scripts::LineProcess> process;
         std::int64_t lastId = 0;
+        // Of all whose agents have used the process.
+        std::map<std::string, std::shared_ptr<const accounts::MembersAtWork::Work>> works;
         bool isBusy = false;  // then only its user touches what stands above
         int waiting = 0;
         std::stop_source end;
         Clock::time_point lastUse;
         state::LockHandle hold;
+
+        bool HasServedFormerMember() const;
     };
     using Sessions = std::map<Key, Session>;
     class Connection;
@@ -98,6 +105,7 @@ private:
     void Tend();
 
     scripts::Runner& runner_;
+    accounts::MembersAtWork& members_at_work_;
     std::mutex mutex_;
     std::condition_variable_any changed_;
     Sessions sessions_;

@@ -40,6 +40,7 @@ struct LocalMcpRequest {
     std::map<std::string, std::string> env;
     std::string lock;
     std::string id;
+    std::string asker;
     std::string tool;  // "": its list of tools is wanted
     json::Value arguments;
     std::int64_t limit = 0;  // in milliseconds
@@ -47,7 +48,7 @@ struct LocalMcpRequest {
     McpUser User() const { return {project, user, folder, {closedFiles.begin(), closedFiles.end()}}; }
 };
 BOOST_DESCRIBE_STRUCT(LocalMcpRequest, (),
-                      (project, user, folder, closedFiles, command, args, env, lock, id, tool, arguments, limit))
+                      (project, user, folder, closedFiles, command, args, env, lock, id, asker, tool, arguments, limit))
 
 namespace {
 
@@ -82,6 +83,7 @@ std::vector<MCPToolDef> SharedMcpServers::ListTools(const McpUser& user, const S
 std::string SharedMcpServers::CallTool(const McpUser& user, const StdioMCPSpec& spec, const std::string& tool,
                                        json::Value arguments, const LocalMcpServers::Limits& limits) {
     LocalMcpRequest request = RequestTo(user, spec);
+    request.asker = limits.asker;
     request.tool = tool;
     request.arguments = std::move(arguments);
     return Do(std::move(request), limits);
@@ -130,7 +132,7 @@ std::string SharedMcpServers::DoHere(const LocalMcpRequest& request, const Local
                                       : agents::CallTool(connection, request.tool, request.arguments);
     };
     local_.Use(request.User(), {request.command, request.args, request.env},
-               {.time = limits.time, .stop = limits.stop, .hold = std::move(hold)}, work);
+               {.time = limits.time, .stop = limits.stop, .hold = std::move(hold), .asker = request.asker}, work);
     return answer;
 }
 

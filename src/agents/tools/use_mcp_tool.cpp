@@ -142,7 +142,7 @@ Outcome Call(const McpToolServices& services, const ToolContext& context, const 
         user.folder = context.reach.workDir;
         user.closedFiles = context.reach.closedFiles;
     }
-    return {services.external.Call(user, server, tool, std::move(arguments), context.stop)};
+    return {services.external.Call(context, user, server, tool, std::move(arguments))};
 }
 
 ToolResult Run(const McpToolServices& services, const ToolContext& context, const ToolCall& call) {
