@@ -169,3 +169,37 @@ test("no node writes over what the server runs or has agents follow, however its
   for (const free of ["agents.txt", "reports/skills/a.txt"])
     assert.equal((await tryNode(owner, ...write(free))).output.written, text.content.length);
 });
+
+test("data alone can't name a file that scripts load or run, but an author can", async () => {
+  const write = async (filename, name) => {
+    const settings = { ...text, filename, operation: "overwrite" };
+    const { output, reason } = await tryNode(owner, "write-file", settings, { name });
+    return reason?.code ?? output.path.slice(space.length + 1);
+  };
+  const data = "{{start.output.0.name}}";
+  const refused = [
+    [data, "json.py"],
+    [`/${data}`, "JSON.PY"],
+    [`space/${basename(space)}/${data}`, "json.py"],
+    [`space/${data}`, `${basename(space)}/json.py`],
+    [`${space}/${data}`, "json.py"],
+    [`${data}.py`, "json"],
+    [`calendar.${data}`, "py"],
+    [data, "json/__init__.py"],
+    [data, "tools/json.so"],
+    [data, "package.json"],
+    [data, "tools/node_modules/left-pad/notes.txt"],
+    [data, "site/.git/config"],
+  ];
+  for (const [filename, name] of refused)
+    assert.equal(await write(filename, name), "named_code", `${filename} ${name}`);
+  const allowed = [
+    [data, "letter.txt", "letter.txt"],
+    [data, "json.json", "json.json"],
+    ["json.py", "", "json.py"],
+    [`files/${data}`, "json.py", "files/json.py"],
+    [`${space}/files/${data}`, "json.py", "files/json.py"],
+    [`job-${data}.py`, "7", "job-7.py"],
+  ];
+  for (const [filename, name, path] of allowed) assert.equal(await write(filename, name), path);
+});

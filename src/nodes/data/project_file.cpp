@@ -24,7 +24,21 @@ std::string ProjectFileNode::Name(const std::string& written) const {
     std::string name(workspace::WithoutSlashes(inner ? inner->native() : written));
     if (workspace::IsServersOwn(files_.FolderOf(Project()), name))
         Refuse("this file belongs to the server", base::Because("servers_own").At("filename").With("value", name));
+    if (workspace::MayBeCode(name) && !HasOwnPlace(name))
+        Refuse("data may not name a program here", base::Because("named_code").At("filename").With("value", name));
     return name;
+}
+
+bool ProjectFileNode::HasOwnPlace(std::string_view name) const {
+    const auto written = workflows::ParseTemplate(engine::Settings(App().parameters).Text("filename"));
+    if (!written.HasExpressions()) return true;
+    const std::string begin = written.pieces[0].isExpression ? "" : written.pieces[0].text;
+    const auto inner = scripts_.PathWithin(Project(), begin);
+    std::string own = inner ? inner->native() : begin;
+    own.erase(0, own.find_first_not_of('/'));
+    // No module has a hyphen in its name, and hardly one that scripts load unasked begins with a word and an
+    // underscore.
+    return name.starts_with(own) && own.find_first_of("/-_", 1) != own.npos;
 }
 
 const std::string& ProjectFileNode::Project() const { return Execution().Record().project; }
@@ -36,8 +50,8 @@ state::LockHandle ProjectFileNode::LockFile() const {
 }
 
 json::Object ProjectFileNode::Written() const {
-    return {{"filepath", fmt::format("space/{}/{}", Project(), name_)},
-            {"path", scripts_.PathOf(Project(), name_).native()}};
+    return {{"path", scripts_.PathOf(Project(), name_).native()},
+            {"filepath", fmt::format("space/{}/{}", Project(), name_)}};
 }
 
 }  // namespace nodes

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 
 #include "engine/node.h"
 #include "state/locks.h"
@@ -24,10 +25,10 @@ protected:
     // Runs write one file in turn, whatever node they do it with. Throws Error when the run is stopped meanwhile.
     state::LockHandle LockFile() const;
     const std::string& Project() const;
-    // The output once the file is there: "filepath", from the server's folder, as stored workflows expect it, and
-    // "path", with which scripts find it, too.
+    // The output once the file is there: "path", with which scripts find it, too, and which the editor therefore offers
+    // first; and "filepath", from the server's folder, as stored workflows expect it.
     json::Object Written() const;
-    static json::Object Deleted() { return {{"filepath", ""}, {"path", ""}}; }
+    static json::Object Deleted() { return {{"path", ""}, {"filepath", ""}}; }
 
     workspace::ProjectFiles& files_;
     const scripts::Runner& scripts_;
@@ -36,6 +37,8 @@ protected:
 
 private:
     std::string Name(const std::string& written) const;
+    // Whether the author has written out how this name begins, with a folder or a part that keeps it apart from others.
+    bool HasOwnPlace(std::string_view name) const;
 };
 
 }  // namespace nodes

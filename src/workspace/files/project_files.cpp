@@ -6,6 +6,7 @@
 #include "base/error.h"
 #include "base/log/log.h"
 #include "base/text/characters.h"
+#include "base/text/utf8.h"
 
 namespace workspace {
 namespace {
@@ -16,6 +17,10 @@ constexpr mode_t kFolderMode = 0755;
 constexpr const char* kServersOwn[] = {
     "mcp.json", "mcp-probe-cache.json", "agent_traces", "agents", "chats", "knowledge",
     "members",  "node_modules",         "skills",       "snippet"};
+
+// Of the languages in which people write scripts, with what these load.
+constexpr std::string_view kCodeEndings[] = {".cjs", ".go", ".js",  ".lua", ".mjs", ".node",
+                                             ".php", ".py", ".pyc", ".sh",  ".so"};
 
 [[noreturn]] void Refuse(const char* cause) {
     throw base::Error(base::codes::kIllegalParams, std::string(base::codes::kIllegalParams), cause);
@@ -46,11 +51,28 @@ std::filesystem::path TargetOf(std::filesystem::path path) {
     return base::LowerUnicode((missing ? path : target).native());
 }
 
-// The folder is the home of the project's scripts, in which programs look for settings and modules under hidden names.
-// Nodes hand each other the files of their run, which have one, too.
-bool IsOfHome(const std::filesystem::path& path) {
-    const std::string name = path.empty() ? "" : path.begin()->native();
-    return name.starts_with('.') && !name.starts_with(".run-");
+// Under hidden names programs look for their settings and modules. Nodes hand each other the files of their run, which
+// have one, too.
+bool IsHidden(const std::filesystem::path& name) {
+    return name.native().starts_with('.') && !name.native().starts_with(".run-");
+}
+
+// The folder is the home of the project's scripts.
+bool IsOfHome(const std::filesystem::path& path) { return !path.empty() && IsHidden(*path.begin()); }
+
+// What is there under a path as people see it: each byte of a name that isn't UTF-8 looks like U+FFFD to them.
+std::filesystem::path FindSeen(const base::Folder& folder, const std::filesystem::path& path) {
+    if (path.native().find(base::kReplacement) == std::string::npos) return path;
+    std::filesystem::path found;
+    for (const std::filesystem::path& name : path) {
+        std::vector<std::string> alike;
+        for (const auto& entry : folder.List(found).value_or(std::vector<base::Folder::Entry>()))
+            if (base::ToUtf8(entry.name) == name.native()) alike.push_back(entry.name);
+        if (alike.size() > 1 && std::ranges::count(alike, name.native()) == 0)
+            throw base::Error(base::codes::kInternal, "several names look like " + path.native());
+        found /= alike.size() == 1 ? alike[0] : name.native();
+    }
+    return found;
 }
 
 }  // namespace
@@ -63,6 +85,13 @@ bool IsServersOwn(const base::Folder& space, const std::filesystem::path& path) 
         const std::filesystem::path own = TargetOf(top / name);
         return base::IsWithin(own, target) || base::IsWithin(target, own);
     });
+}
+
+bool MayBeCode(const std::filesystem::path& path) {
+    const std::filesystem::path small = base::LowerUnicode(path.native());
+    // A package.json can name any file as the code of a module.
+    return small.filename() == "package.json" || std::ranges::count(kCodeEndings, small.extension().native()) > 0 ||
+           std::ranges::any_of(small, [](const auto& name) { return IsHidden(name) || name == "node_modules"; });
 }
 
 std::string_view WithoutSlashes(std::string_view path) {
@@ -82,6 +111,10 @@ std::filesystem::path ProjectFiles::ResolveProjectFilePath(std::string_view path
     return path;
 }
 
+std::filesystem::path ProjectFiles::Find(const std::string& project, std::string_view path, bool allow_empty) const {
+    return FindSeen(FolderOf(project), ResolveProjectFilePath(path, allow_empty));
+}
+
 base::Folder ProjectFiles::FolderOf(const std::string& project) const {
     if (project.empty() || project.find_first_of("/\\") != project.npos || project.find("..") != project.npos)
         Refuse("invalid project");
@@ -90,12 +123,12 @@ base::Folder ProjectFiles::FolderOf(const std::string& project) const {
 
 base::Folder::Listing ProjectFiles::GetFileList(const std::string& project, std::string_view folder) const {
     constexpr std::size_t kMax = 10'000;
-    const auto path = ResolveProjectFilePath(folder, true);
+    const auto path = Find(project, folder, true);
     return FolderOf(project).ListFirst(path, kMax).value_or(base::Folder::Listing());
 }
 
 base::Folder::PlainFile ProjectFiles::Open(const std::string& project, std::string_view path) const {
-    auto file = FolderOf(project).Open(ResolveProjectFilePath(path));
+    auto file = FolderOf(project).Open(Find(project, path));
     if (!file) throw base::Error(base::codes::kNotExist);
     return *std::move(file);
 }
@@ -106,12 +139,12 @@ bool ProjectFiles::IsSecret(const std::string& project, const base::File& file) 
 }
 
 bool ProjectFiles::CreateFile(const std::string& project, std::string_view path, std::string_view content) const {
-    return FolderOf(project).Create(ResolveProjectFilePath(path), content, kFileMode);
+    return FolderOf(project).Create(Find(project, path), content, kFileMode);
 }
 
 void ProjectFiles::UpdateFileContent(const std::string& project, std::string_view path,
                                      std::string_view content) const {
-    FolderOf(project).Update(ResolveProjectFilePath(path), content, kFileMode);
+    FolderOf(project).Update(Find(project, path), content, kFileMode);
 }
 
 std::string ProjectFiles::VersionOf(std::string_view content) { return base::Sha256(content); }
@@ -119,7 +152,7 @@ std::string ProjectFiles::VersionOf(std::string_view content) { return base::Sha
 bool ProjectFiles::ReplaceVersion(const std::string& project, std::string_view path, std::string_view version,
                                   std::string_view content) const {
     const state::LockHandle held = locks_.LockOrThrow(LockName(project, path));
-    if (const auto file = FolderOf(project).Open(ResolveProjectFilePath(path))) {
+    if (const auto file = FolderOf(project).Open(Find(project, path))) {
         if (file->size > kMaxText) return false;
         const std::string stored = file->Read();
         // Who repeats a request gets the same answer.
@@ -130,11 +163,11 @@ bool ProjectFiles::ReplaceVersion(const std::string& project, std::string_view p
 }
 
 void ProjectFiles::AppendToFile(const std::string& project, std::string_view path, std::string_view content) const {
-    FolderOf(project).Append(ResolveProjectFilePath(path), content, kFileMode);
+    FolderOf(project).Append(Find(project, path), content, kFileMode);
 }
 
 void ProjectFiles::RemoveFile(const std::string& project, std::string_view path) const {
-    FolderOf(project).Remove(ResolveProjectFilePath(path));
+    FolderOf(project).Remove(Find(project, path));
 }
 
 std::string ProjectFiles::LockName(const std::string& project, std::string_view path) {
@@ -146,7 +179,7 @@ state::LockHandle ProjectFiles::Lock(const std::string& project, std::string_vie
 }
 
 void ProjectFiles::CreateProjectDirectory(const std::string& project, std::string_view path) const {
-    const auto folder = ResolveProjectFilePath(path);
+    const auto folder = Find(project, path);
     FolderOf(project).Make(folder, kFolderMode);
     base::log::Info("[CreateProjectDirectory] success: project={}, path={}", project, folder.native());
 }
@@ -156,7 +189,7 @@ void ProjectFiles::DeleteFile(const std::string& project, const std::vector<std:
     std::string failures;
     for (const std::string& path : paths) {
         try {
-            folder.RemoveAll(ResolveProjectFilePath(path));
+            folder.RemoveAll(Find(project, path));
         } catch (const base::Error& error) {
             const bool refused = error.Code() == base::codes::kIllegalParams;
             const std::string cause =

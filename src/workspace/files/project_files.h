@@ -24,6 +24,10 @@ inline constexpr const char* kSecretFiles[] = {"mcp.json", "mcp-probe-cache.json
 // agents do. Nodes refuse them wherever a workflow's data may name what they write, for a stranger may have sent it.
 bool IsServersOwn(const base::Folder& space, const std::filesystem::path& path);
 
+// Whether programs may run a file of this path or go by it unasked: scripts of the project find modules by their names
+// where they start or lie. Nodes refuse it where the workflow's data alone decide on the path.
+bool MayBeCode(const std::filesystem::path& path);
+
 // The files that each project has in a folder of its own, "space/<project>", for people, workflows and agents alike.
 // Paths are those that people name, relative to that folder. All operations throw Error; those for a path that isn't
 // allowed have the code illegalParams, and their cause says why.
@@ -68,6 +72,8 @@ public:
     state::LockHandle Lock(const std::string& project, std::string_view path, std::stop_token stop) const;
 
 private:
+    // Where in its folder a project has what people see under this path.
+    std::filesystem::path Find(const std::string& project, std::string_view path, bool allow_empty = false) const;
     static std::string LockName(const std::string& project, std::string_view path);
 
     const base::Folder spaces_;
