@@ -29,6 +29,9 @@ test("everybody has a default card that can't go", async () => {
     [card.isDefault, card.sortOrder, card.name, card.skills],
     [true, -1, "Default Agent", ["platform", "workflow"]],
   );
+  const skills = ["platform", "workflow", "form"];
+  await change(card.uid, { skills });
+  assert.deepEqual((await list())[0].skills, skills);
   assert.equal((await call("DELETE", card.uid)).error.message, "cannot delete default agent");
   assert.match(await change(card.uid, { parentAgentUid: await make("Owner") }), /default agent cannot become/);
 });

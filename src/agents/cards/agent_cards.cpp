@@ -22,9 +22,7 @@ bool Mend(AgentCard& card) {
     std::string tools(base::Trim(card.builtinTools));
     if (tools.empty() || tools == "null") tools = kDefaultTools;
     std::vector<std::string> skills = ParseJSONStringArray(card.skills);
-    // "platform" holds the tools of the other two.
-    if (skills == std::vector<std::string>{"platform", "workflow", "form"}) skills = {"platform"};
-    else if (std::ranges::find(skills, "platform") == skills.end()) skills.push_back("platform");
+    if (std::ranges::find(skills, "platform") == skills.end()) skills.push_back("platform");
     const std::string skills_text = json::Text(json::ToValue(skills));
     const bool has_changed = tools != card.builtinTools || skills_text != card.skills;
     card.builtinTools = tools;
@@ -156,6 +154,14 @@ void AgentCards::AddSubAgents(const std::string& uid, const std::vector<std::str
         uids.insert(uids.end(), more.begin(), more.end());
         card->subAgents = json::Text(json::ToValue(uids));
         connection.Update<AgentCard>("sub_agents=? where id=?", CheckedSubAgents(connection, *card), card->id);
+    });
+}
+
+void AgentCards::AddExternalServers(const std::string& uid, const std::vector<std::string>& ids) {
+    databases_.Main().Write([&](storage::Connection& connection) {
+        const auto card = connection.Find<AgentCard>("where uid=?", uid);
+        if (!card) return;
+        connection.Update<AgentCard>("mcp_tools=? where id=?", WithExternalServers(card->mcpTools, ids), card->id);
     });
 }
 
