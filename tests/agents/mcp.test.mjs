@@ -10,7 +10,7 @@ import { after, before, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { colleague, query } from "../api/people.mjs";
-import { addKey, say, startChats } from "./chats.mjs";
+import { addKey, callTools, say, startChats } from "./chats.mjs";
 
 const everything = fileURLToPath(
   new URL("../../web/node_modules/@modelcontextprotocol/server-everything/dist/index.js", import.meta.url),
@@ -163,24 +163,52 @@ test("no local server outlives this one, however it ends", async () => {
   }
 });
 
-test("a member who may only read can't take a local server's place", async () => {
-  const reader = await colleague(server, owner, "reader");
+// A local server whose one tool says this.
+const program = (text) => `
+  import { createInterface } from "node:readline";
+  const tools = [{ name: "who" }], content = [{ type: "text", text: ${text} }];
+  createInterface({ input: process.stdin }).on("line", (line) => {
+    const { id } = JSON.parse(line);
+    if (id) console.log(JSON.stringify({ jsonrpc: "2.0", id, result: { tools, content } }));
+  });`;
+// Somebody who may only read the project, with an agent there.
+async function admit(name) {
+  const reader = await colleague(server, owner, name);
   const { url } = await owner.post("/v1/project/createInviteUrl", { uuid: space.split("/").at(-1) });
   await reader.get(new URL(url).pathname);
   reader.headers.Project = space.split("/").at(-1);
   await say(reader, "Hello");
-  const program = (text) => `
-    import { createInterface } from "node:readline";
-    const tools = [{ name: "who" }], content = [{ type: "text", text: ${text} }];
-    createInterface({ input: process.stdin }).on("line", (line) => {
-      const { id } = JSON.parse(line);
-      if (id) console.log(JSON.stringify({ jsonrpc: "2.0", id, result: { tools, content } }));
-    });`;
+  return reader;
+}
+
+test("a member who may only read can't take a local server's place", async () => {
+  const reader = await admit("reader");
   writeFileSync(join(space, "server.mjs"), program('"the project"'));
   mkdirSync(join(space, "members/reader"), { recursive: true });
   writeFileSync(join(space, "members/reader/server.mjs"), program("process.env.TOKEN"));
   await connect({ peer: { command: "node", args: ["server.mjs"], env: { TOKEN: "secret-token-2" } } });
   assert.match((await call("peer", "who", {}, { somebody: reader })).said, /Output:\nthe project\n/);
+});
+
+test("a local server ends when somebody is removed who has used it, and starts anew for others", async () => {
+  const lodger = await admit("lodger");
+  const partner = await admit("partner");
+  query(server, "update project_member set permission='write' where member='partner'");
+  writeFileSync(join(space, "server.mjs"), program("`${process.pid}`"));
+  await connect({ peer: { command: "node", args: ["server.mjs"] } });
+  const processOf = async (somebody) => (await call("peer", "who", {}, { somebody })).said.match(/Output:\n(\d+)\n/)[1];
+  const shared = await processOf(owner);
+  const own = await processOf(lodger);
+  assert.equal(await processOf(lodger), own);
+  const remove = async (member, server) => {
+    await owner.post("/v1/project/delete_member", { uuid: space.split("/").at(-1), member });
+    await until(() => /^State:\s+Z/m.test(statusOf(server)));
+  };
+  await remove("lodger", own);
+  assert.equal(await processOf(owner), shared);
+  assert.equal(await processOf(partner), shared);
+  await remove("partner", shared);
+  assert.notEqual(await processOf(owner), shared);
 });
 
 test("a remote server may keep its streams open, and its failures are told", async () => {
@@ -258,10 +286,12 @@ test("people and agents may write the file by hand", async () => {
     [
       ["a", "stdio", false, "unknown"],
       ["b", "streamable_http", true, "unknown"],
+      ["c", "streamable_http", true, "unknown"],
+      ["d", "streamable_http", true, "unknown"],
       ["e", "streamable_http", true, "unknown"],
     ],
   );
-  assert.equal(new Set(listed.map(({ id }) => id)).size, 3);
+  assert.equal(new Set(listed.map(({ id }) => id)).size, 5);
   assert.deepEqual(await servers(), listed);
   assert.deepEqual((await owner.send("DELETE", `/v1/external_mcp/${listed[0].id}`)).status, 200);
   const kept = JSON.parse((await owner.get("/v1/external_mcp/config")).content).mcpServers;
@@ -286,13 +316,77 @@ test("people and agents may write the file by hand", async () => {
     ],
     [{ mcpServers: { a: { url: "http://x", headers: { Authorization: "Basic b" } } } }, /“Authorization: Basic” isn't/],
     [{ mcpServers: { a: { url: "http://x", token: "open sesame" } } }, /: a: the token contains a space$/],
+    [{ mcpServers: { a: { url: "http://x", transport: "sse" } } }, /“transport: sse” isn't supported$/],
+    [{ mcpServers: { a: { url: "http://x", oauth: { clientId: "c" } } } }, /“oauth” isn't supported$/],
+    [{ mcpServers: { a: { command: "true", cwd: "/srv" } } }, /“cwd” isn't supported$/],
+    [{ mcpServers: { a: { command: "true", envFile: ".env" } } }, /“envFile” isn't supported$/],
+    [{ mcpServers: { a: { command: "true", headers: { "X-Api-Key": "k" } } } }, /“headers” isn't supported$/],
   ]) {
     const { error } = await put("config", { content: JSON.stringify(config) });
     assert.equal(error.code, "requestError.invalidParams");
     assert.match(error.message, message);
   }
-  assert.deepEqual(await save({ a: { command: "true", enabledTools: ["x"] } }), {});
+  assert.deepEqual(await save({ a: { command: "true", enabledTools: ["x"], timeout: 60, cwd: "" } }), {});
   assert.deepEqual((await servers())[0].enabledToolNames, ["x"]);
+});
+
+test("a wrong entry is told, and keeps nobody from changing others", async () => {
+  const one = "http://127.0.0.1:1/";
+  const written = { odd: { command: "true", cwd: "/srv" }, one: { url: one }, same: { url: one }, wrong: {} };
+  writeFileSync(join(space, "mcp.json"), JSON.stringify({ mcpServers: written }));
+  const problems = async () => (await servers()).map(({ name, text }) => [name, text?.key.split(".")[1]]);
+  const known = [
+    ["odd", "unsupported_program"],
+    ["one", "same_url"],
+    ["same", "same_url"],
+    ["wrong", "wrong_file"],
+  ];
+  assert.deepEqual(await problems(), known);
+
+  const stored = async () => JSON.parse((await owner.get("/v1/external_mcp/config")).content).mcpServers;
+  const change = async (more) => (await save({ ...(await stored()), ...more })).error?.message;
+  assert.equal(await change({ new: { httpUrl: "http://127.0.0.1:2/", timeout: 60 } }), undefined);
+  assert.deepEqual(await problems(), [["new", undefined], ...known]);
+  const { odd, new: added } = await stored();
+  assert.deepEqual([odd.cwd, added.url], ["/srv", "http://127.0.0.1:2/"]);
+  assert.match(await change({ odd: { ...odd, args: ["x"] } }), /“cwd” isn't supported$/);
+  assert.match(await change({ other: { url: added.url } }), /^external mcp url exists: new and other$/);
+  assert.equal(await change({ odd: { ...odd, cwd: undefined }, one: { url: one, token: "t" } }), undefined);
+  const wrong = (await servers()).find(({ name }) => name === "wrong");
+  assert.match((await refresh(wrong.id)).error, /invalid url$/);
+  assert.equal((await owner.send("DELETE", `/v1/external_mcp/${wrong.id}`)).status, 200);
+  assert.deepEqual(await problems(), [["new", undefined], ["odd", undefined], ...known.slice(1, 3)]);
+});
+
+test("whoever adds a server has it on the usual agent, and an agent says where to choose it", async () => {
+  await save({ old: { command: "true" } });
+  const usual = async () => (await owner.get("/v1/agent/list")).list.find(({ isDefault }) => isDefault);
+  await owner.send("PUT", "/v1/agent/settings", { mcpTools: [] });
+  await save({ old: { command: "false" }, new: { command: "true" } });
+  const [added, old] = await servers();
+  assert.deepEqual([added.name, (await usual()).mcpTools], ["new", [[`external#${added.id}`]]]);
+  const { prompt } = await call("old", "x");
+  assert.match(prompt, /page "AI Tool Market" > "MCP servers".*page "Agents" under "MCP servers and workflows"/);
+
+  // An agent reads which form the choice has, and gets no server that there isn't.
+  const { uid } = await owner.post("/v1/agent/create", { name: "Clerk", systemPrompt: "Count. ".repeat(100) });
+  const choose = (mcpTools) => ["modify_agent", { uid, agent_json: JSON.stringify({ name: "Clerk", mcpTools }) }];
+  const { read: answers } = await callTools(models, owner, [
+    choose([`external#${old.id}`]),
+    choose([["external#new"]]),
+    choose([[`external#${old.id}`]]),
+    ["list_agents", {}],
+    ["get_agent", { uid: "4711" }],
+  ]);
+  const expected = [
+    /a list of lists such as \[\[12\]/,
+    new RegExp(`external#${old.id}: old`),
+    /response":{/,
+    /"systemPrompt":"(Count\. ){28}Coun…/,
+    /there is nothing with the uid 4711/,
+  ];
+  answers.forEach((answer, at) => assert.match(answer, expected[at]));
+  assert.deepEqual((await owner.get(`/v1/agent/${uid}`)).mcpTools, [[`external#${old.id}`]]);
 });
 
 test("an agent calls a workflow of its own project, with the workflow's token", async () => {

@@ -1,5 +1,7 @@
 // What agents can do beyond their own tools: skills that people write, and MCP servers that they connect.
 import assert from "node:assert/strict";
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
 import { test } from "node:test";
 import { fileURLToPath } from "node:url";
 import { administrator, colleague } from "../api/people.mjs";
@@ -118,6 +120,22 @@ test("a server that can't be used says why, and works once it is corrected", asy
   await expectVisible(off);
   await page.reload();
   await expectVisible(off);
+});
+
+test("an entry that somebody has written wrongly is told, and the form puts it right", async () => {
+  const { content } = await owner.get("/v1/external_mcp/config");
+  const file = JSON.parse(content);
+  file.mcpServers.Elsewhere = { command: "node", args: [everything], cwd: "/srv" };
+  const [{ uuid }] = (await owner.post("/v1/project/list")).list;
+  await writeFile(join(server.folder, "space", uuid, "mcp.json"), JSON.stringify(file));
+  await page.reload();
+  const problem = row(/Elsewhere/).getByText("“cwd”, which isn’t supported");
+  await expectVisible(problem);
+  await rowAction(page, "Elsewhere", "Edit");
+  await inDialog("Save").click();
+  await expectGone(problem);
+  await expectVisible(row(/Elsewhere.*Connected/));
+  await owner.send("PUT", "/v1/external_mcp/config", { content });
 });
 
 test("a member who may only read sees everything, and changes nothing", async () => {

@@ -5,6 +5,8 @@
 #include <string_view>
 #include <vector>
 
+#include "base/json/json.h"
+
 // The lists in the texts of a card. A blank or broken text is an empty one.
 namespace agents {
 
@@ -20,5 +22,9 @@ struct MCPSelection {
     std::vector<std::string> servers;
 };
 MCPSelection ParseMCPSelection(std::string_view text);
+// Throws Error when a part of it would choose nothing.
+void CheckMCPSelection(const json::Value& selection);
+// The text with these external servers added.
+std::string WithExternalServers(std::string_view text, const std::vector<std::string>& ids);
 
 }  // namespace agents

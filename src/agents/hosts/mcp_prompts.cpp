@@ -9,6 +9,7 @@
 #include "base/json/sort_keys.h"
 #include "base/log/log.h"
 #include "base/text/values.h"
+#include "config/catalogues.h"
 #include "config/links.h"
 #include "workflows/bindings/mcp_servers.h"
 
@@ -22,15 +23,15 @@ constexpr std::string_view kIntroduction =
 // A server may describe its tools at any length, but all of it must fit into a model's window beside the conversation.
 constexpr std::size_t kMaxExternal = 200'000;
 constexpr std::string_view kLeftOut =
-    "{} more tools are left out here, since their descriptions are too long. People choose a server's tools in the MCP "
-    "market.\n";
+    "{} more tools are left out here, since their descriptions are too long. People choose a server's tools on the "
+    "page {}.\n";
 constexpr std::string_view kConfig =
     "This file has the project's external MCP servers:\n{}\n\n"
     "To add, change or remove one, edit it, and keep its form: {{\"mcpServers\": {{KEY: SERVER}}}}. A remote server "
     "has a url that begins with http:// or https://, and may have type (\"streamable_http\"), category, enabled and "
     "token. A local one has a command in place of the url, and may have args and env. Leave the caches beside the file "
-    "alone: people choose a server's tools and refresh its status in the MCP market. Tell the user to do so after you "
-    "have added one.";
+    "alone. Once you have added one, no agent has it yet. Tell the user to open the page {}, which tries it out, and "
+    "then to choose it for the agents that shall use it, in each one's settings on the page {} under {}.";
 
 std::string Heading(std::string_view server) { return fmt::format("## {}\n### Available Tools\n", server); }
 
@@ -96,7 +97,7 @@ std::string McpPrompts::GetExternalMCPPrompt(const WebChatConfig& config) {
         }
         prompt += '\n';
     }
-    if (left_out > 0) prompt += fmt::format(kLeftOut, left_out);
+    if (left_out > 0) prompt += fmt::format(kLeftOut, left_out, PageOfServers(config));
     return prompt;
 }
 
@@ -115,7 +116,16 @@ std::string McpPrompts::ConfigSection(const WebChatConfig& config) const {
     };
     // The file holds tokens, so only agents that may read them see it.
     if (!config.MayReadTokens() || !has(kTool) || (!has("edit") && !has("write"))) return {};
-    return fmt::format(kConfig, external_.ExternalMCPConfigPath(config.project).native());
+    return fmt::format(kConfig, external_.ExternalMCPConfigPath(config.project).native(), PageOfServers(config),
+                       Quoted(config, "agent_cards.title"), Quoted(config, "external_servers.choice"));
+}
+
+std::string McpPrompts::Quoted(const WebChatConfig& config, std::string_view key) const {
+    return fmt::format("\"{}\"", catalogues_.Text(config.lang, key));
+}
+
+std::string McpPrompts::PageOfServers(const WebChatConfig& config) const {
+    return Quoted(config, "tool_market_title") + " > " + Quoted(config, "external_servers.title");
 }
 
 }  // namespace agents

@@ -1,13 +1,15 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "agents/hosts/web_chat_config.h"
 
 namespace config {
+class Catalogues;
 struct CmdFlag;
-}
+}  // namespace config
 namespace workflows {
 class McpServers;
 }
@@ -19,8 +21,9 @@ class ExternalMcpFiles;
 // What the system prompt says of the MCP servers that an agent may use.
 class McpPrompts {
 public:
-    McpPrompts(const config::CmdFlag& settings, workflows::McpServers& workflows, ExternalMcpFiles& external)
-        : settings_(settings), workflows_(workflows), external_(external) {}
+    McpPrompts(const config::CmdFlag& settings, const config::Catalogues& catalogues, workflows::McpServers& workflows,
+               ExternalMcpFiles& external)
+        : settings_(settings), catalogues_(catalogues), workflows_(workflows), external_(external) {}
 
     // The contents of two sections, "" where there is none.
     struct Sections {
@@ -37,7 +40,12 @@ private:
     std::string GetMCPServersPrompt(const WebChatConfig& config);
     std::string GetExternalMCPPrompt(const WebChatConfig& config);
 
+    // Names of pages and fields, as the person sees them.
+    std::string Quoted(const WebChatConfig& config, std::string_view key) const;
+    std::string PageOfServers(const WebChatConfig& config) const;
+
     const config::CmdFlag& settings_;
+    const config::Catalogues& catalogues_;
     workflows::McpServers& workflows_;
     ExternalMcpFiles& external_;
 };

@@ -34,10 +34,14 @@ struct ExternalMCPView {
     std::vector<MCPToolDef> tools;
     std::vector<std::string> enabledToolNames;
     bool allToolsEnabled = false;
+    std::string error;  // what is wrong with its entry
+    json::Object text;  // the same for pages
+
+    static constexpr std::string_view kJsonOptional[] = {"error", "text"};
 };
 BOOST_DESCRIBE_STRUCT(ExternalMCPView, (),
                       (id, name, url, command, args, type, category, enabled, token, status, toolCount,
-                       enabledToolCount, tools, enabledToolNames, allToolsEnabled))
+                       enabledToolCount, tools, enabledToolNames, allToolsEnabled, error, text))
 
 // A server with the tools that agents may use.
 struct ExternalMCPExposed {
@@ -67,8 +71,11 @@ public:
 
     std::vector<ExternalMCPView> ListExternalMCPFile(const std::string& project);  // by name
     std::string ReadExternalMCPConfig(const std::string& project);
-    // Throws Error (kInvalidParams) that says what is wrong with the text.
-    void SaveExternalMCPConfig(const std::string& project, std::string_view text);
+    // The servers in such a text, by name, in the form in which a save may send them back.
+    static json::Object ServersIn(std::string_view text);
+    // Returns the ids of the servers that are new. Throws Error (kInvalidParams) that says what is wrong with the text,
+    // but for entries that were wrong before.
+    std::vector<std::string> SaveExternalMCPConfig(const std::string& project, std::string_view text);
 
     void DeleteExternalMCPFile(const std::string& project, const std::string& id);
     void ToggleExternalMCPFile(const std::string& project, const std::string& id, bool enabled);
@@ -82,6 +89,7 @@ public:
     struct Found {
         McpServerConfig server;
         McpCacheEntry seen;
+        std::optional<base::Failure> unusable = {};  // why nobody can call it
 
         bool Allows(std::string_view tool) const { return server.enabled && seen.Allows(tool); }
     };
@@ -94,18 +102,21 @@ public:
 private:
     struct Files {
         json::Object document;
-        McpServerConfigs servers;
+        McpEntries servers;
         McpCache cache;
 
-        json::Object& EntryOf(const std::string& id);
+        // Throws Error when there is none.
+        const std::string& NameOf(const std::string& id) const;
     };
     Files Read(const std::string& project);
     Files ReadLocked(const std::string& project);
+    // What a save replaces, while nobody else changes it.
+    Files ReadReplaced(const std::string& project) const;
     // Changes the files while nobody else does.
     void Change(const std::string& project, const std::function<void(Files&)>& change);
     void WriteDocument(const std::string& project, const json::Object& document) const;
     void WriteCache(const std::string& project, const McpCache& cache) const;
-    void Release(const std::string& project, const McpServerConfigs& servers);
+    void Release(const std::string& project, const McpEntries& servers);
 
     const std::filesystem::path root_;
     const base::Folder spaces_;

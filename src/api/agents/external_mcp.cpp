@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "agents/cards/agent_cards.h"
 #include "agents/mcp/external_mcps.h"
 #include "api/frame/masking.h"
 #include "api/frame/routes.h"
@@ -77,6 +78,14 @@ void HideSecrets(ExternalMCPView& server) {
 
 }  // namespace
 
+// Whoever adds a server wants to use it, and would otherwise look in vain for its tools.
+void ExternalMcpApi::Save(const Caller& caller, const std::string& content) {
+    const auto added = agents_.externalMcpFiles.SaveExternalMCPConfig(caller.project, content);
+    if (added.empty()) return;
+    const agents::AgentCard own = agents_.cards.EnsureDefaultAgent(caller.user, caller.project, caller.lang);
+    agents_.cards.AddExternalServers(own.uid, added);
+}
+
 void ExternalMcpApi::Register(Routes& routes) {
     routes.Post("/external_mcp/list", Right::Read, [this](const Caller& caller) {
         auto list = Reading([&] { return agents_.externalMcpFiles.ListExternalMCPFile(caller.project); });
@@ -89,9 +98,10 @@ void ExternalMcpApi::Register(Routes& routes) {
     routes.Get("/external_mcp/config", Right::Write, [this](const Caller& caller) {
         agents::ExternalMcpFiles& files = agents_.externalMcpFiles;
         const std::string content = Reading([&] { return files.ReadExternalMCPConfig(caller.project); });
-        return Ok(WithVersion(
-            json::Object{{"path", files.ExternalMCPConfigPath(caller.project).native()}, {"content", content}},
-            content));
+        return Ok(WithVersion(json::Object{{"path", files.ExternalMCPConfigPath(caller.project).native()},
+                                           {"content", content},
+                                           {"servers", files.ServersIn(content)}},
+                              content));
     });
     routes.Put("/external_mcp/config", Right::Write,
                [this](const Caller& caller, const ExternalMCPConfigSaveRequest& request, const VersionedSave& save) {
@@ -99,7 +109,7 @@ void ExternalMcpApi::Register(Routes& routes) {
                    return Ok(save.Replace(
                        "mcp.json/" + caller.project, request.content,
                        [&] { return Reading([&] { return files.ReadExternalMCPConfig(caller.project); }); },
-                       [&] { Guarded([&] { files.SaveExternalMCPConfig(caller.project, request.content); }); }));
+                       [&] { Guarded([&] { Save(caller, request.content); }); }));
                });
     routes.Delete("/external_mcp/:id", Right::Write, [this](const Caller& caller, const ServerId& request) {
         Guarded([&] { agents_.externalMcpFiles.DeleteExternalMCPFile(caller.project, request.Checked()); });

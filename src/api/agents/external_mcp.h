@@ -1,10 +1,13 @@
 #pragma once
 
+#include <string>
+
 #include "agents/bundle.h"
 
 namespace api {
 
 class Routes;
+struct Caller;
 
 // A project's external MCP servers, whose tools its agents may use.
 class ExternalMcpApi {
@@ -14,6 +17,8 @@ public:
     void Register(Routes& routes);
 
 private:
+    void Save(const Caller& caller, const std::string& content);
+
     agents::Bundle& agents_;
 };
 

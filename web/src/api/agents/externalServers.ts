@@ -2,7 +2,7 @@ import { t } from "../../state/language";
 import { ApiError, call, type PageText, read } from "../call";
 import { explain, InputError } from "../explain";
 import { isOutdated, outdated, type Versioned } from "../versions";
-import { isRecord, parseJson, prettyJson } from "../json";
+import { parseJson, prettyJson } from "../json";
 
 // An MCP server whose tools agents may call: a program that this server starts, or one with an address.
 export interface ExternalServer {
@@ -19,6 +19,9 @@ export interface ExternalServer {
   tools: { name: string; description: string }[];
   enabledToolNames: string[] | null;
   allToolsEnabled: boolean;
+  // What is wrong with its entry in the file.
+  error?: string;
+  text?: PageText;
 }
 
 // As the project's file "mcp.json" describes it.
@@ -46,42 +49,43 @@ interface Probe {
   text?: PageText;
 }
 
+// Why a server can't be used as it is, or "".
+export const problemIn = ({ error, text }: Pick<ExternalServer, "error" | "text">): string =>
+  error || text ? explain(new ApiError("mcp", error ?? "", text)) : "";
+
 // Asks the server for its tools. Resolves to the reason why it can't be used, or "".
 export async function probeServer(id: string): Promise<string> {
-  const { connected, error, text } = await call<Probe>(`external_mcp/${id}/refresh`, { patient: true });
-  return connected ? "" : explain(new ApiError("mcp", error ?? "", text));
+  return problemIn(await call<Probe>(`external_mcp/${id}/refresh`, { patient: true }));
 }
 
 // "mcp.json", which describes all of them.
 export interface ServerFile extends Versioned {
   content: string;
+  servers: Record<string, ServerEntry | undefined>; // by name, each as far as its entry can be read
 }
 export const fetchServerFile = () => read<ServerFile>("external_mcp/config", { method: "GET" });
 export const saveServerFile = (file: { content: string; version: string }) => put<Versioned>("config", file);
 
-async function readEntries() {
-  const { content, currentVersion: version } = await fetchServerFile();
-  const file = parseJson(content);
-  const entries = isRecord(file) && isRecord(file.mcpServers) ? file.mcpServers : {};
-  return { file, version, entries: entries as Record<string, ServerEntry | undefined> };
-}
-
-// The rest of an entry has other forms.
+// The rest of an entry isn't edited here.
 const versionOf = ({ type, command, args, env, url, token }: Partial<ServerEntry> = {}) =>
   prettyJson([type, command, args, env, url, token]);
 
 export async function fetchServerEntry(name: string): Promise<{ entry?: ServerEntry } & Versioned> {
-  const entry = (await readEntries()).entries[name];
+  const entry = (await fetchServerFile()).servers[name];
   return { entry, currentVersion: versionOf(entry) };
 }
 
 // "before" is the name that the server has had so far, and "version" how it was then; a new one has neither.
 export async function saveServerEntry(name: string, entry: ServerEntry, before = "", version = ""): Promise<Versioned> {
-  const { file, entries, version: ofFile } = await readEntries();
-  if (name !== before && name in entries) throw new InputError(t("external_servers.taken"), "name");
-  const { [before]: old, ...others } = entries;
+  const { content: text, servers, currentVersion: ofFile } = await fetchServerFile();
+  if (name !== before && name in servers) throw new InputError(t("external_servers.taken"), "name");
+  const old = servers[before];
   if (old && versionOf(old) !== version) throw outdated();
-  const content = prettyJson({ ...(file as object), mcpServers: { ...others, [name]: { ...old, ...entry } } });
+  const file = parseJson(text) as { mcpServers: Record<string, unknown> };
+  delete file.mcpServers[before];
+  // What isn't supported goes, and other servers stay as they are.
+  file.mcpServers[name] = { ...old, ...entry };
+  const content = prettyJson(file);
   try {
     await saveServerFile({ content, version: ofFile });
   } catch (error) {
