@@ -1,5 +1,7 @@
 #include "api/agents/cards.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <chrono>
 #include <map>
@@ -8,6 +10,7 @@
 #include "agents/cards/card_tools.h"
 #include "agents/cards/selections.h"
 #include "agents/goal/goal_agents.h"
+#include "agents/mcp/external_mcp_files.h"
 #include "agents/places/work_places.h"
 #include "agents/skills/skill_names.h"
 #include "agents/tools/host_info.h"
@@ -105,6 +108,34 @@ void CheckKey(ai::Completions& completions, const std::string& project, const Ag
 // As it is stored: a list that was left out is "null".
 std::string Stored(const auto& list) { return json::Text(json::ToValue(list)); }
 
+// Throws Error when an agent has guessed the id of a server, which would then seem to be chosen. Others may name one
+// that comes later.
+void CheckServers(agents::Bundle& agents, const Caller& caller, const std::string& wanted, const std::string& before) {
+    if (!caller.byStranger) return;
+    const std::vector<std::string> known = agents::ParseMCPSelection(before).servers;
+    std::vector<std::string> added = agents::ParseMCPSelection(wanted).servers;
+    std::erase_if(added, [&](const std::string& id) { return std::ranges::find(known, id) != known.end(); });
+    if (added.empty()) return;
+    std::string all;
+    for (const agents::ExternalMCPView& server : agents.externalMcpFiles.ListExternalMCPFile(caller.project)) {
+        std::erase(added, server.id);
+        all += fmt::format("\n{}{}: {}", agents::kExternal, server.id, server.name);
+    }
+    if (!added.empty())
+        base::ThrowInvalid(fmt::format("there is no MCP server with the id {}. These exist:{}", added.front(), all));
+}
+
+// What was stored in another form is no reason to refuse other changes.
+std::string StoredSelection(agents::Bundle& agents, const Caller& caller, const json::Value& wanted,
+                            const AgentCard& before) {
+    if (wanted.is_null()) return "[]";
+    std::string text = json::Text(wanted);
+    if (text == before.mcpTools) return text;
+    agents::CheckMCPSelection(wanted);
+    CheckServers(agents, caller, text, before.mcpTools);
+    return text;
+}
+
 AgentCard Need(agents::Bundle& agents, const Caller& caller, const std::string& uid) {
     auto card = agents.cards.FindOwn(uid, caller.user, caller.project);
     if (!card) throw base::Error(base::codes::kPermissionDenied, "permission denied");
@@ -193,7 +224,7 @@ void AgentCardApi::Fill(const Caller& caller, const AgentRequest& request, Agent
     card.systemPrompt = request.systemPrompt;
     card.workDir = request.workDir;
     card.avatar = request.avatar;
-    card.mcpTools = request.mcpTools.is_null() ? "[]" : json::Text(request.mcpTools);
+    card.mcpTools = StoredSelection(agents_, caller, request.mcpTools, before);
     card.knowledges = Stored(request.knowledges);
     card.builtinTools = Stored(request.builtinTools);
     std::vector<std::string> skills;
@@ -273,7 +304,7 @@ void AgentCardApi::RegisterSettings(Routes& routes) {
                [this](const Caller& caller, const AgentToolsRequest& request) {
                    const AgentCard before = NeedForSettings(agents_, caller, request.agentUid);
                    AgentCard card = before;
-                   card.mcpTools = request.mcpTools.is_null() ? "[]" : json::Text(request.mcpTools);
+                   card.mcpTools = StoredSelection(agents_, caller, request.mcpTools, before);
                    card.knowledges = Stored(request.knowledges);
                    for (const std::string& name : request.skills.value_or(std::vector<std::string>()))
                        if (!agents::IsSkillDirName(name))
