@@ -4,7 +4,7 @@ import { after, before, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
 import { colleague, query } from "../api/people.mjs";
 import { until } from "../api/trials.mjs";
-import { addKey, messagesOf, say, startChats } from "./chats.mjs";
+import { addKey, callTools, messagesOf, say, startChats } from "./chats.mjs";
 import { clock, path, scheduler } from "./schedules.mjs";
 
 let models, server, admin, owner, stop;
@@ -40,6 +40,24 @@ test("a task runs at its time, in a conversation of its own", async () => {
 
   await owner.send("DELETE", `/v1/agent/sessions/${run.sessionUid}`);
   assert.equal((await runsOf(task))[0].sessionUid, "", "the run leads to a deleted conversation");
+});
+
+test("an answer that is cut off is no success", async () => {
+  const task = await make();
+  models.replies.push({ text: "There are", stop: "length" });
+  await runNow(task);
+  const { status, error } = await ended(task);
+  assert.deepEqual([status, error], ["failed", "Run failed | its answer has reached the model's maximum length"]);
+});
+
+test("a task that an agent makes speaks the language of its person", async () => {
+  const [{ uid: agentUid }] = (await owner.get("/v1/agent/list")).list;
+  const task_json = { name: "Bericht", agentUid, taskPrompt: "Zähle.", scheduleType: "daily", dayTime: "08:00" };
+  const german = { send: (method, path, body) => owner.send(method, path, body, { Lang: "de" }) };
+  const { read } = await callTools(models, german, [["create_scheduled_task", { task_json }]]);
+  const { uid } = JSON.parse(read[0]).response;
+  assert.equal(query(server, `select lang from agent_scheduled_task where uid='${uid}'`), "de");
+  models.answer = () => ({ text: "Done." });
 });
 
 test("one run goes on at a time, and stopping its conversation ends it", async () => {
@@ -100,6 +118,14 @@ test("what makes no schedule is refused in words", async () => {
   assert.equal(preview.scheduleText, "Every Monday, Wednesday at 09:05");
   assert.equal(preview.nextRunTimes.length, 5);
   assert.ok(preview.nextRunTimes.every((time) => [1, 3].includes(new Date(time).getDay()) && / 09:05:00$/.test(time)));
+
+  // Intervals count from when the task was made.
+  const hourly = { scheduleType: "interval", intervalSeconds: 3600 };
+  const task = await make(hourly);
+  query(server, `update agent_scheduled_task set anchor_at=anchor_at-600 where uid='${task.uid}'`);
+  await change(task, { name: "Hourly" });
+  const { nextRunTimes } = await owner.post(`${path}/preview`, { ...hourly, taskUid: task.uid });
+  assert.equal(nextRunTimes[0], (await get(task)).nextRunAt);
 });
 
 test("a task waits when its agent is deleted, alone or as a part of another one", async () => {

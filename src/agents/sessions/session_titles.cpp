@@ -37,8 +37,9 @@ constexpr std::string_view kPrompt =
 constexpr std::string_view kLabels[] = {"title", "session title", "标题", "会话标题"};
 constexpr std::string_view kColons[] = {":", "："};
 constexpr std::string_view kMarkup[] = {"#", "*", "-", "•", "·", " "};
-constexpr std::string_view kQuotes[] = {"\"", "'",  "`",  "“",  "”", "‘", "’", "「", "」", "『", "』",
-                                        "《", "》", "【", "】", "[", "]", "(", ")",  "（", "）", " "};
+constexpr std::pair<std::string_view, std::string_view> kQuotes[] = {
+    {"\"", "\""}, {"'", "'"},   {"`", "`"},   {"“", "”"}, {"„", "“"}, {"‘", "’"},   {"「", "」"},
+    {"『", "』"}, {"《", "》"}, {"【", "】"}, {"[", "]"}, {"(", ")"}, {"（", "）"}, {"«", "»"}};
 constexpr std::string_view kEnds[] = {"。", "．", ".", "！", "!", "？", "?", "，", ",", "；", ";", "、"};
 
 std::string_view DropFirst(std::string_view text, std::span<const std::string_view> all) {
@@ -55,6 +56,27 @@ std::string_view DropLast(std::string_view text, std::span<const std::string_vie
         if (found == all.end()) return text;
         text.remove_suffix(found->size());
     }
+}
+
+// Drops markup, also the emphasis that ends at the end: "**Monthly report**".
+std::string_view DropMarkup(std::string_view text) {
+    const std::string_view rest = DropFirst(text, kMarkup);
+    const std::string_view before = text.substr(0, text.size() - rest.size());
+    text = rest;
+    for (std::size_t at = before.size(); at > 0 && before[at - 1] == '*' && text.ends_with('*'); --at)
+        text.remove_suffix(1);
+    return text;
+}
+
+// Drops quotes or brackets that stand around the whole text, and not those of "(a) or (b)".
+std::string_view DropPair(std::string_view text) {
+    for (const auto& [open, close] : kQuotes) {
+        if (text.size() < open.size() + close.size() || !text.starts_with(open) || !text.ends_with(close)) continue;
+        const std::string_view within = text.substr(open.size(), text.size() - open.size() - close.size());
+        const std::size_t end = within.find(close);
+        if (end == within.npos || within.substr(0, end).find(open) != within.npos) return within;
+    }
+    return text;
 }
 
 std::string_view FirstLine(std::string_view text) {
@@ -88,11 +110,11 @@ std::string_view CutTitle(std::string_view text) {
 }  // namespace
 
 std::string CleanSessionTitle(std::string_view text) {
-    text = DropLast(DropFirst(DropLabel(FirstLine(text)), kMarkup), kMarkup);
+    text = DropMarkup(DropLabel(FirstLine(text)));
     // A full stop may stand within the quotes or behind them.
     for (std::string_view before; before != text;) {
         before = text;
-        text = base::Trim(DropLast(DropFirst(text, kQuotes), kQuotes));
+        text = base::Trim(DropPair(text));
         text = base::Trim(DropLast(text, kEnds));
     }
     return std::string(base::Trim(DropLast(CutTitle(text), kEnds)));

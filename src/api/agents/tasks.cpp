@@ -57,6 +57,11 @@ struct RunList : TaskId {
 };
 BOOST_DESCRIBE_STRUCT(RunList, (TaskId), (page, pageSize))
 
+struct SchedulePreview : ScheduleRequest {
+    std::string taskUid;  // that shall get this schedule; "": a new one
+};
+BOOST_DESCRIBE_STRUCT(SchedulePreview, (ScheduleRequest), (taskUid))
+
 struct ScheduledTaskEnableRequest : TaskId {
     std::optional<bool> enabled;
 };
@@ -272,9 +277,11 @@ void ScheduledTaskApi::Register(Routes& routes) {
                });
 
     routes.Post("/agent/scheduled-tasks/preview", {Right::Read, Body::JsonWithCause},
-                [this](const Caller& caller, const ScheduleRequest& request) {
+                [this](const Caller& caller, const SchedulePreview& request) {
                     const Moment now = Now();
-                    const auto spec = Translated(caller, [&] { return BuildSpecFromRequest(request, now); });
+                    auto spec = Translated(caller, [&] { return BuildSpecFromRequest(request, now); });
+                    if (!request.taskUid.empty())
+                        spec.anchor = Moment(std::chrono::seconds(Need(agents_, caller, request.taskUid).anchorAt));
                     json::Array times;
                     for (const Moment time : triggers::Upcoming(spec, now, kPreviewed, triggers::LocalZone))
                         times.emplace_back(TextOf(time));

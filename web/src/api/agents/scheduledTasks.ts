@@ -63,5 +63,6 @@ export const enableScheduledTask = (uid: string, enabled: boolean) => put(`/${ui
 export const deleteScheduledTask = (uid: string) => call(`${path}/${uid}`, { method: "DELETE" });
 export const runScheduledTask = (uid: string) => call<{ sessionUid: string }>(`${path}/${uid}/run`);
 export const listTaskRuns = (uid: string, query: Query) => get<Page<TaskRun>>(`/${uid}/runs?${pageQuery(query)}`);
-export const previewSchedule = (schedule: Schedule) =>
-  read<{ scheduleText: string; nextRunTimes: string[] }>(`${path}/preview`, { body: schedule });
+// With the task that shall get this schedule, if there is one already.
+export const previewSchedule = (schedule: Schedule, taskUid = "") =>
+  read<{ scheduleText: string; nextRunTimes: string[] }>(`${path}/preview`, { body: { ...schedule, taskUid } });
