@@ -4,7 +4,7 @@ import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
 import { colleague } from "../api/people.mjs";
-import { say, startChats } from "./chats.mjs";
+import { callTools, say, startChats } from "./chats.mjs";
 
 let models, server, owner, stop;
 // The credentials of the examples must not reach the real platforms.
@@ -130,6 +130,18 @@ test("a project has skills of its own beside the built-in ones", async () => {
     [owner.post("/v1/system/delete_skill", { dir: "../skills" }), "Invalid skill directory"],
   ];
   for (const [answer, message] of refusals) assert.equal((await answer).error.message, message);
+
+  // Names that differ only beyond ASCII are two skills, also for agents.
+  assert.deepEqual(
+    [(await save({ content: skill("日报 v2") })).dir, (await save({ content: skill("周报 v2") })).dir],
+    ["日报 v2", "周报 v2"],
+  );
+  const { read } = await callTools(models, owner, [
+    ["get_skill", { dir: "周报 v2" }],
+    ["list_skills", {}],
+  ]);
+  assert.match(read[0], /name: 周报 v2/);
+  assert.doesNotMatch(read[1], /locales/);
 
   await save({ dir: "house-style", content: skill("House Style", "two") });
   assert.match((await owner.get("/v1/system/skill_md?dir=house-style")).content, /two$/);

@@ -1,5 +1,7 @@
 #include "agents/skills/skill_names.h"
 
+#include <utf8proc.h>
+
 #include <boost/algorithm/string/replace.hpp>
 
 #include "base/error.h"
@@ -9,7 +11,24 @@
 namespace agents {
 namespace {
 
+constexpr std::size_t kMaxName = 255;  // bytes, as file systems have it
+
 bool IsLetterOrDigit(char c) { return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9'); }
+
+// Whether there is a letter or digit beyond ASCII.
+bool HasOtherLetters(std::string_view text) {
+    while (!text.empty()) {
+        utf8proc_int32_t code = 0;
+        const auto size = static_cast<utf8proc_ssize_t>(text.size());
+        const utf8proc_ssize_t length =
+            utf8proc_iterate(reinterpret_cast<const utf8proc_uint8_t*>(text.data()), size, &code);
+        if (length < 1) return false;
+        const auto category = utf8proc_category(code);
+        if (code >= 0x80 && category >= UTF8PROC_CATEGORY_LU && category <= UTF8PROC_CATEGORY_NO) return true;
+        text.remove_prefix(static_cast<std::size_t>(length));
+    }
+    return false;
+}
 
 }  // namespace
 
@@ -19,6 +38,7 @@ std::string SanitizeSkillDirName(std::string_view name) {
     boost::replace_all(clean, "/", "-");
     boost::replace_all(clean, "..", "");
     clean = base::Trim(clean);
+    if (clean.size() > kMaxName) return {};
     try {
         return base::Segment(clean);
     } catch (const base::Error&) {
@@ -29,6 +49,7 @@ std::string SanitizeSkillDirName(std::string_view name) {
 bool IsSkillDirName(std::string_view name) { return !name.empty() && SanitizeSkillDirName(name) == name; }
 
 std::string SlugSkillDirName(std::string_view title) {
+    if (HasOtherLetters(title)) return SanitizeSkillDirName(title);
     std::string slug;
     for (const char c : base::Lower(base::Trim(title))) {
         if (IsLetterOrDigit(c)) slug += c;

@@ -50,7 +50,10 @@ TEST(SkillNamesTest, NamesOfFoldersAreClean) {
                                       {"", ""}})
         EXPECT_EQ(SanitizeSkillDirName(name), clean) << name;
     EXPECT_EQ(SlugSkillDirName(" My Great__Skill! "), "my-great-skill");
-    EXPECT_EQ(SlugSkillDirName("技能"), "");
+    EXPECT_EQ(SlugSkillDirName(" 周报 v2"), "周报 v2");
+    EXPECT_EQ(SlugSkillDirName("Größe/Menge"), "Größe-Menge");
+    EXPECT_EQ(SlugSkillDirName("My skill ✨"), "my-skill");
+    EXPECT_EQ(SlugSkillDirName("✨!"), "");
     EXPECT_EQ(FormatSkillName("goal-decide"), "Goal Decide");
 }
 

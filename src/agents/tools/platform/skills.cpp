@@ -1,5 +1,7 @@
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "agents/tools/platform/platform_tool.h"
 
 namespace agents {
@@ -18,6 +20,9 @@ BOOST_DESCRIBE_STRUCT(SkillFile, (), (path, text, base64))
 
 bool IsSkillDir(const std::string& dir) {
     constexpr std::string_view kAllowed = "0123456789abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ_-";
+    // A skill whose name has other letters lies in a folder of exactly that name.
+    const bool has_others = std::ranges::any_of(dir, [](char c) { return static_cast<unsigned char>(c) >= 0x80; });
+    if (has_others) return dir.find_first_of("/\\") == dir.npos;
     return !dir.empty() && dir.size() <= 64 && dir.find_first_not_of(kAllowed) == dir.npos;
 }
 
@@ -58,8 +63,10 @@ std::vector<PlatformTool> SkillTools() {
          "List skills: built-in ones, the project's, and with agent_uid also that agent's own.",
          {Takes("agent_uid")},
          [](const Call& call) {
-             return call.Send(
+             const std::string answer = call.Send(
                  {.method = "GET", .path = "/v1/system/skills", .query = {{"agentUid", call.Text("agent_uid")}}});
+             // Only pages show names in other languages.
+             return WithEachEntry(answer, [](json::Object& skill) { skill.erase("locales"); });
          }},
         {kPlatformSkill,
          "get_skill",
