@@ -45,7 +45,9 @@ test("a colleague gets the same agent from its file", async () => {
   const [node] = document.agents;
   assert.deepEqual([node.name, node.subAgents, node.enableThinking], ["Team", ["Critic"], false]);
 
-  assert.match((await take(document.agents)).failed[0].error, /sub-agent "Critic" does not exist/);
+  const [refused] = (await take(document.agents)).failed;
+  assert.match(refused.error, /sub-agent "Critic" does not exist/);
+  assert.deepEqual(refused.text, { key: "agent_cards.import_helper", values: { name: "Critic" } });
   const { imported, failed, total } = await take([{ name: "Critic" }, ...document.agents]);
   assert.deepEqual([failed, total], [[], 3]);
   assert.deepEqual(
@@ -126,6 +128,10 @@ test("what makes no sense in a file is told", async () => {
     'sub-agent "Free" already exists as a top-level agent; imported as a reference',
     'sub-agent "Deep" cannot have its own sub-agents; only one level of composition is supported',
   ]);
+  assert.deepEqual(
+    odd.warningTexts.map(({ key }) => key.split("_").at(-1)),
+    ["skill", "skill", "skill", "missing", "part", "reference", "part"],
+  );
   const card = await owner.get(`/v1/agent/${odd.uid}`);
   assert.deepEqual([card.skills, card.subAgents.length], [["platform", "mine"], 1]);
   assert.equal((await owner.get(`/v1/agent/${twin.uid}`)).description, "2");

@@ -6,6 +6,7 @@
 
 #include "agents/cards/agent_cards.h"
 #include "agents/cards/card_tools.h"
+#include "base/json/page_text.h"
 #include "base/text/values.h"
 
 namespace agents {
@@ -15,6 +16,23 @@ std::string Stored(const auto& list) { return json::Text(json::ToValue(list)); }
 
 // The cause is more to the point than what the editor shows of a choice that it offered itself.
 std::string WordsOf(const base::Error& error) { return error.Cause().empty() ? error.what() : error.Cause(); }
+
+json::Object TextOf(base::Reason reason) {
+    // Nobody has chosen it here.
+    if (reason.page == "agent_cards.choice_gone") reason = base::OnPages("agent_cards.import_unknown");
+    return reason.page.empty() ? json::Object() : json::PageText(reason);
+}
+
+void Tell(const ImportWarnings& warnings, AgentImportItem& item) {
+    for (const ImportWarning& warning : warnings) {
+        item.warnings.push_back(warning.words);
+        const json::Object text = TextOf(warning.reason);
+        item.warningTexts.push_back(text.empty() ? std::nullopt : std::optional(text));
+    }
+}
+
+// Of an agent's own part.
+base::Reason About(const std::string& part) { return base::OnPages("agent_cards.import_part").With("name", part); }
 
 }  // namespace
 
@@ -30,7 +48,8 @@ AgentImportResult AgentImport::Import(const std::vector<AgentNode>& nodes) {
         try {
             ImportAgentNode(node);
         } catch (const base::Error& error) {
-            result_.failed.push_back({.name = name, .error = WordsOf(error)});
+            result_.failed.push_back(
+                {.name = name, .error = WordsOf(error), .text = TextOf(base::WholeReasonOf(error))});
         }
     }
     return std::move(result_);
@@ -38,12 +57,14 @@ AgentImportResult AgentImport::Import(const std::vector<AgentNode>& nodes) {
 
 void AgentImport::ImportAgentNode(const AgentNode& node) {
     const std::string name(base::Trim(node.name));
-    if (name.empty()) base::ThrowInvalid("name is required");
-    if (byName_.contains(name)) base::ThrowInvalid(fmt::format("agent \"{}\" already exists", name));
+    if (name.empty()) base::ThrowInvalid("name is required", base::OnPages("agent_cards.import_unnamed"));
+    if (byName_.contains(name))
+        base::ThrowInvalid(fmt::format("agent \"{}\" already exists", name), base::OnPages("agent_cards.import_taken"));
     for (const std::string& other : node.subAgents.names)
         if (!byName_.contains(other))
-            base::ThrowInvalid(fmt::format("sub-agent \"{}\" does not exist in this project", other));
-    std::vector<std::string> warnings;
+            base::ThrowInvalid(fmt::format("sub-agent \"{}\" does not exist in this project", other),
+                               base::OnPages("agent_cards.import_helper").With("name", other));
+    ImportWarnings warnings;
     const AgentCard card = CreateImportedAgent(node, "", warnings);
     std::ranges::move(Restore(card, node), std::back_inserter(warnings));
     const std::size_t place = result_.imported.size();
@@ -55,50 +76,54 @@ void AgentImport::ImportAgentNode(const AgentNode& node) {
     if (!more.empty()) try {
             cards_.AddSubAgents(card.uid, more);
         } catch (const base::Error& error) {
-            warnings.push_back(fmt::format("sub-agent references were not saved: {}", error.what()));
+            warnings.push_back({fmt::format("sub-agent references were not saved: {}", error.what()), {}});
         }
-    result_.imported[place].warnings = std::move(warnings);
+    Tell(warnings, result_.imported[place]);
 }
 
-std::string AgentImport::ImportEmbeddedNode(const AgentNode& node, const AgentCard& parent,
-                                            std::vector<std::string>& warnings) {
+std::string AgentImport::ImportEmbeddedNode(const AgentNode& node, const AgentCard& parent, ImportWarnings& warnings) {
     ++result_.total;
     const std::string name(base::Trim(node.name));
     if (name.empty()) {
-        warnings.emplace_back("embedded sub-agent name is required");
+        warnings.push_back({"embedded sub-agent name is required", base::OnPages("agent_cards.import_unnamed")});
     } else if (!node.embeddedSubAgents.empty()) {
-        warnings.push_back(fmt::format(
-            "sub-agent \"{}\" cannot have its own sub-agents; only one level of composition is supported", name));
+        warnings.push_back(
+            {fmt::format("sub-agent \"{}\" cannot have its own sub-agents; only one level of composition is supported",
+                         name),
+             About(name)});
     } else if (!node.subAgents.empty()) {
-        warnings.push_back(fmt::format("sub-agent \"{}\" cannot delegate to other agents", name));
+        warnings.push_back({fmt::format("sub-agent \"{}\" cannot delegate to other agents", name), About(name)});
     } else if (const auto taken = byName_.find(name); taken != byName_.end()) {
         return ReuseName(node, parent, taken->second, warnings);
     } else try {
-            std::vector<std::string> own;
+            ImportWarnings own;
             const AgentCard card = CreateImportedAgent(node, parent.uid, own);
             std::ranges::move(Restore(card, node), std::back_inserter(own));
             warnings.insert(warnings.end(), own.begin(), own.end());
-            result_.imported.push_back({.uid = card.uid, .name = name, .warnings = std::move(own), .embedded = true});
+            result_.imported.push_back({.uid = card.uid, .name = name, .embedded = true});
+            Tell(own, result_.imported.back());
         } catch (const base::Error& error) {
-            warnings.push_back(fmt::format("sub-agent \"{}\": {}", name, WordsOf(error)));
+            warnings.push_back({fmt::format("sub-agent \"{}\": {}", name, WordsOf(error)), About(name)});
         }
     return {};
 }
 
 std::string AgentImport::ReuseName(const AgentNode& node, const AgentCard& parent, const std::string& uid,
-                                   std::vector<std::string>& warnings) {
+                                   ImportWarnings& warnings) {
     const std::string name(base::Trim(node.name));
     const auto card = cards_.GetAgentByUid(uid);
     if (!card) {
-        warnings.push_back(fmt::format("sub-agent \"{}\": {}", name, "agent not found"));
+        warnings.push_back({fmt::format("sub-agent \"{}\": {}", name, "agent not found"), About(name)});
     } else if (uid == parent.uid) {
-        warnings.push_back(fmt::format("sub-agent \"{}\" has the name of the agent that it belongs to", name));
+        warnings.push_back(
+            {fmt::format("sub-agent \"{}\" has the name of the agent that it belongs to", name), About(name)});
     } else if (card->parentAgentUid.empty()) {
         warnings.push_back(
-            fmt::format("sub-agent \"{}\" already exists as a top-level agent; imported as a reference", name));
+            {fmt::format("sub-agent \"{}\" already exists as a top-level agent; imported as a reference", name),
+             base::OnPages("agent_cards.import_reference").With("name", name)});
         return uid;
     } else if (card->parentAgentUid != parent.uid) {
-        warnings.push_back(fmt::format("sub-agent \"{}\" belongs to another agent", name));
+        warnings.push_back({fmt::format("sub-agent \"{}\" belongs to another agent", name), About(name)});
     } else try {
             // The same agent's part was named twice.
             AgentCard changed = CardOf(node, warnings);
@@ -108,13 +133,13 @@ std::string AgentImport::ReuseName(const AgentNode& node, const AgentCard& paren
             cards_.UpdateAgent(changed);
             std::ranges::copy(Restore(changed, node), std::back_inserter(warnings));
         } catch (const base::Error& error) {
-            warnings.push_back(fmt::format("sub-agent \"{}\" was not updated: {}", name, WordsOf(error)));
+            warnings.push_back(
+                {fmt::format("sub-agent \"{}\" was not updated: {}", name, WordsOf(error)), About(name)});
         }
     return {};
 }
 
-AgentCard AgentImport::CreateImportedAgent(const AgentNode& node, const std::string& parent,
-                                           std::vector<std::string>& warnings) {
+AgentCard AgentImport::CreateImportedAgent(const AgentNode& node, const std::string& parent, ImportWarnings& warnings) {
     AgentCard card = CardOf(node, warnings);
     card.parentAgentUid = parent;
     choices_.tools.Check(card, by_person_);
@@ -123,7 +148,7 @@ AgentCard AgentImport::CreateImportedAgent(const AgentNode& node, const std::str
     return card;
 }
 
-AgentCard AgentImport::CardOf(const AgentNode& node, std::vector<std::string>& warnings) const {
+AgentCard AgentImport::CardOf(const AgentNode& node, ImportWarnings& warnings) const {
     std::vector<std::string> asked;
     for (const std::string& name : node.subAgents.names)
         if (const auto other = byName_.find(name); other != byName_.end()) asked.push_back(other->second);
@@ -148,7 +173,7 @@ AgentCard AgentImport::CardOf(const AgentNode& node, std::vector<std::string>& w
             .compactionKeepRecentTokens = compaction.keepRecentTokens};
 }
 
-std::vector<std::string> AgentImport::Restore(const AgentCard& card, const AgentNode& node) const {
+ImportWarnings AgentImport::Restore(const AgentCard& card, const AgentNode& node) const {
     return RestoreImportedSkills(choices_.tools.places, cards_, card, node.privateSkills);
 }
 

@@ -18,12 +18,15 @@ struct AgentImportItem {
     std::string uid;
     std::string name;
     std::string error;
+    json::Object text;  // the same for pages
     std::vector<std::string> warnings;
+    std::vector<std::optional<json::Object>> warningTexts;  // the same for pages
     bool embedded = false;
 
-    static constexpr std::string_view kJsonOptional[] = {"uid", "error", "warnings", "embedded"};
+    static constexpr std::string_view kJsonOptional[] = {"uid",      "error",        "text",
+                                                         "warnings", "warningTexts", "embedded"};
 };
-BOOST_DESCRIBE_STRUCT(AgentImportItem, (), (uid, name, error, warnings, embedded))
+BOOST_DESCRIBE_STRUCT(AgentImportItem, (), (uid, name, error, text, warnings, warningTexts, embedded))
 
 struct AgentImportResult {
     std::vector<AgentImportItem> imported;
@@ -44,12 +47,12 @@ public:
 private:
     void ImportAgentNode(const AgentNode& node);
     // Returns the uid of a card that the parent is to name, or "".
-    std::string ImportEmbeddedNode(const AgentNode& node, const AgentCard& parent, std::vector<std::string>& warnings);
+    std::string ImportEmbeddedNode(const AgentNode& node, const AgentCard& parent, ImportWarnings& warnings);
     std::string ReuseName(const AgentNode& node, const AgentCard& parent, const std::string& uid,
-                          std::vector<std::string>& warnings);
-    AgentCard CreateImportedAgent(const AgentNode& node, const std::string& parent, std::vector<std::string>& warnings);
-    AgentCard CardOf(const AgentNode& node, std::vector<std::string>& warnings) const;
-    std::vector<std::string> Restore(const AgentCard& card, const AgentNode& node) const;
+                          ImportWarnings& warnings);
+    AgentCard CreateImportedAgent(const AgentNode& node, const std::string& parent, ImportWarnings& warnings);
+    AgentCard CardOf(const AgentNode& node, ImportWarnings& warnings) const;
+    ImportWarnings Restore(const AgentCard& card, const AgentNode& node) const;
 
     AgentCards& cards_;
     const Choices choices_;

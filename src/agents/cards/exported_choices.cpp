@@ -61,6 +61,11 @@ json::Value EachTool(const json::Value& paths, const Change& change) {
     return kept;
 }
 
+base::Reason Missing(const std::string& name) { return base::OnPages("agent_cards.import_missing").With("name", name); }
+base::Reason OnlyNumber(const std::string& name) {
+    return base::OnPages("agent_cards.import_number").With("name", name);
+}
+
 }  // namespace
 
 void NameChoices(AgentNode& node, const Choices& choices, std::vector<std::string>& warnings) {
@@ -93,7 +98,7 @@ void NameChoices(AgentNode& node, const Choices& choices, std::vector<std::strin
 }
 
 std::optional<std::vector<std::int64_t>> FindKnowledges(const AgentNode& node, const Choices& choices,
-                                                        std::vector<std::string>& warnings) {
+                                                        ImportWarnings& warnings) {
     if (!node.knowledges) return std::nullopt;
     ai::KnowledgeBases& bases = choices.tools.knowledge;
     std::vector<std::int64_t> found;
@@ -101,8 +106,10 @@ std::optional<std::vector<std::int64_t>> FindKnowledges(const AgentNode& node, c
         const auto named = std::ranges::find(node.knowledgeNames, id, &ExportedName::id);
         if (named == node.knowledgeNames.end()) {
             if (const auto base = bases.GetKnowledge(choices.project, id))
-                warnings.push_back(fmt::format(
-                    "the file names knowledge base {} only by its number, which is \"{}\" here", id, base->name));
+                warnings.push_back(
+                    {fmt::format("the file names knowledge base {} only by its number, which is \"{}\" here", id,
+                                 base->name),
+                     OnlyNumber(base->name)});
             found.push_back(id);
             continue;
         }
@@ -112,17 +119,18 @@ std::optional<std::vector<std::int64_t>> FindKnowledges(const AgentNode& node, c
         const auto own = std::ranges::find(same, id, &ai::Knowledge::id);
         if (same.empty())
             warnings.push_back(
-                fmt::format("knowledge base \"{}\" is not in this project and was left out", named->name));
+                {fmt::format("knowledge base \"{}\" is not in this project and was left out", named->name),
+                 Missing(named->name)});
         else found.push_back(own == same.end() ? same.front().id : id);
     }
     return found;
 }
 
-json::Value FindTools(const AgentNode& node, const Choices& choices, std::vector<std::string>& warnings) {
+json::Value FindTools(const AgentNode& node, const Choices& choices, ImportWarnings& warnings) {
     const std::vector<MCPTool> tools = ToolsOf(choices);
     const std::vector<ExternalMCPView> servers = ServersFor(node, choices);
-    const auto leave_out = [&](const std::string& what) {
-        warnings.push_back(what + " is not in this project and was left out");
+    const auto leave_out = [&](const std::string& what, const std::string& name) {
+        warnings.push_back({what + " is not in this project and was left out", Missing(name)});
         return false;
     };
     const auto find_tool = [&](json::Array& path, std::int64_t& id) {
@@ -130,15 +138,16 @@ json::Value FindTools(const AgentNode& node, const Choices& choices, std::vector
         const auto named = std::ranges::find(node.toolNames, id, &ExportedName::id);
         if (named == node.toolNames.end()) {
             if (own != tools.end())
-                warnings.push_back(fmt::format("the file names tool {} only by its number, which is {} here", id,
-                                               Shown(own->name, own->serverName)));
+                warnings.push_back({fmt::format("the file names tool {} only by its number, which is {} here", id,
+                                                Shown(own->name, own->serverName)),
+                                    OnlyNumber(own->name)});
             return true;
         }
         const auto is_same = [&](const MCPTool& tool) {
             return tool.name == named->name && tool.serverName == named->server;
         };
         const auto tool = own != tools.end() && is_same(*own) ? own : std::ranges::find_if(tools, is_same);
-        if (tool == tools.end()) return leave_out(Shown(named->name, named->server));
+        if (tool == tools.end()) return leave_out(Shown(named->name, named->server), named->name);
         id = tool->id;
         if (path.front().is_string()) path.front() = std::to_string(tool->workflowId);
         return true;
@@ -148,7 +157,7 @@ json::Value FindTools(const AgentNode& node, const Choices& choices, std::vector
         if (named == node.serverNames.end() || std::ranges::find(servers, id, &ExternalMCPView::id) != servers.end())
             return true;
         const auto server = std::ranges::find(servers, named->name, &ExternalMCPView::name);
-        if (server == servers.end()) return leave_out(fmt::format("MCP server \"{}\"", named->name));
+        if (server == servers.end()) return leave_out(fmt::format("MCP server \"{}\"", named->name), named->name);
         id = server->id;
         return true;
     };

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "agents/cards/agent_node.h"
+#include "agents/cards/import_warning.h"
 
 // Cards choose knowledge bases, workflows' tools and MCP servers by ids, which mean something else in another project.
 // So a file also names them, and the names find what is the same there.
@@ -25,7 +26,7 @@ void NameChoices(AgentNode& node, const Choices& choices, std::vector<std::strin
 // What the node has chosen, by the ids of this project. What this doesn't have is left out, with a warning. An
 // older file has no names: its ids stay, and the warning tells what a number stands for here.
 std::optional<std::vector<std::int64_t>> FindKnowledges(const AgentNode& node, const Choices& choices,
-                                                        std::vector<std::string>& warnings);
-json::Value FindTools(const AgentNode& node, const Choices& choices, std::vector<std::string>& warnings);
+                                                        ImportWarnings& warnings);
+json::Value FindTools(const AgentNode& node, const Choices& choices, ImportWarnings& warnings);
 
 }  // namespace agents

@@ -12,25 +12,31 @@
 #include "base/text/values.h"
 
 namespace agents {
+namespace {
 
-std::vector<std::string> RestoreImportedSkills(const WorkPlaces& places, AgentCards& cards, const AgentCard& card,
-                                               const std::vector<AgentSkillPackage>& packages) {
-    std::vector<std::string> warnings;
+base::Reason About(const std::string& skill) { return base::OnPages("agent_cards.import_skill").With("name", skill); }
+
+}  // namespace
+
+ImportWarnings RestoreImportedSkills(const WorkPlaces& places, AgentCards& cards, const AgentCard& card,
+                                     const std::vector<AgentSkillPackage>& packages) {
+    ImportWarnings warnings;
     const std::vector<std::string> listed = ParseJSONStringArray(card.skills);
     std::vector<std::string> names = listed;
     const base::Folder folder = places.SkillFolders(card.projectId, card.uid).back().folder;
     for (const AgentSkillPackage& package : packages) {
         const std::string name(base::Trim(package.dir));
         if (!IsSkillDirName(name)) {
-            warnings.push_back(fmt::format("skill \"{}\" was not restored: invalid skill name", package.dir));
+            warnings.push_back(
+                {fmt::format("skill \"{}\" was not restored: invalid skill name", package.dir), About(package.dir)});
             continue;
         }
         try {
             for (const std::string& path : WriteSkillFiles(folder.Inner(name), package.files))
-                warnings.push_back(fmt::format("skill \"{}\": file \"{}\" was skipped", name, path));
+                warnings.push_back({fmt::format("skill \"{}\": file \"{}\" was skipped", name, path), About(name)});
             names.push_back(name);
         } catch (const base::Error& error) {
-            warnings.push_back(fmt::format("skill \"{}\" was not restored: {}", name, error.what()));
+            warnings.push_back({fmt::format("skill \"{}\" was not restored: {}", name, error.what()), About(name)});
         }
     }
 
@@ -39,15 +45,16 @@ std::vector<std::string> RestoreImportedSkills(const WorkPlaces& places, AgentCa
         const std::string name(base::Trim(sent));
         if (std::ranges::find(kept, name) != kept.end()) continue;
         if (!IsSkillDirName(name))
-            warnings.push_back(fmt::format("skill \"{}\" was ignored: invalid skill name", sent));
+            warnings.push_back({fmt::format("skill \"{}\" was ignored: invalid skill name", sent), About(sent)});
         else if (!places.HasSkill(name, card.projectId, card.uid))
-            warnings.push_back(fmt::format("skill \"{}\" was not found in this project and was ignored", name));
+            warnings.push_back({fmt::format("skill \"{}\" was not found in this project and was ignored", name),
+                                base::OnPages("agent_cards.import_missing").With("name", name)});
         else kept.push_back(name);
     }
     if (kept != listed) try {
             cards.UpdateAgentSkills(card.uid, kept);
         } catch (const base::Error& error) {
-            warnings.push_back(fmt::format("skills config was not normalized: {}", error.what()));
+            warnings.push_back({fmt::format("skills config was not normalized: {}", error.what()), {}});
         }
     return warnings;
 }

@@ -3,6 +3,7 @@
 #include <string>
 #include <vector>
 
+#include "agents/cards/import_warning.h"
 #include "agents/skills/skill_files.h"
 
 namespace agents {
@@ -19,8 +20,8 @@ struct AgentSkillPackage {
 BOOST_DESCRIBE_STRUCT(AgentSkillPackage, (), (dir, files))
 
 // Writes the files into the new card's own folder, and keeps on its list the skills that are there. Returns what could
-// not be carried over, in words for people.
-std::vector<std::string> RestoreImportedSkills(const WorkPlaces& places, AgentCards& cards, const AgentCard& card,
-                                               const std::vector<AgentSkillPackage>& packages);
+// not be carried over.
+ImportWarnings RestoreImportedSkills(const WorkPlaces& places, AgentCards& cards, const AgentCard& card,
+                                     const std::vector<AgentSkillPackage>& packages);
 
 }  // namespace agents

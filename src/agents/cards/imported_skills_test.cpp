@@ -47,10 +47,12 @@ TEST_P(ImportedSkillsTest, TheCardKeepsWhatIsThere) {
         places, cards, card,
         {{.dir = "report", .files = {{.path = "SKILL.md", .text = "a"}, {.path = "scripts/run.py"}, {.path = "../x"}}},
          {.dir = "a/b", .files = {{.path = "SKILL.md"}}}});
-    EXPECT_EQ(warnings, (std::vector<std::string>{"skill \"report\": file \"../x\" was skipped",
-                                                  "skill \"a/b\" was not restored: invalid skill name",
-                                                  "skill \"seo\" was not found in this project and was ignored",
-                                                  "skill \"../..\" was ignored: invalid skill name"}));
+    std::vector<std::string> words;
+    for (const ImportWarning& warning : warnings) words.push_back(warning.words);
+    EXPECT_EQ(words, (std::vector<std::string>{"skill \"report\": file \"../x\" was skipped",
+                                               "skill \"a/b\" was not restored: invalid skill name",
+                                               "skill \"seo\" was not found in this project and was ignored",
+                                               "skill \"../..\" was ignored: invalid skill name"}));
     EXPECT_EQ(cards.GetAgentByUid(card.uid)->skills, R"(["form","report"])");
     const fs::path folder = top_ / "space/p/agents" / card.uid / "skills/report";
     EXPECT_EQ(base::ReadFile(folder / "SKILL.md"), "a");

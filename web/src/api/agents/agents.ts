@@ -80,7 +80,7 @@ export type AgentEvent =
   | ({ type: "subagent_tool_start" | "subagent_tool_call"; parentCallId: string; id: string } & SubAgentStep)
   | { type: "followup_question"; question: string; selectType: string; options?: string[] }
   | { type: "image"; path: string; name: string }
-  | { type: "stopped"; status: "stopped" | "interrupted" | "lost_right" }
+  | { type: "stopped"; status: "stopped" | "interrupted" | "lost_right" | "cut_off" }
   | ({ type: "usage"; total?: TotalUsage } & AgentUsage)
   | { type: "done"; isNaming?: boolean }; // whether the session will soon have another title
 
@@ -215,7 +215,9 @@ export interface AgentDocument {
 interface ImportedAgent {
   name: string;
   error?: string;
+  text?: PageText;
   warnings?: string[];
+  warningTexts?: (PageText | null)[];
 }
 export const exportAgent = (uid: string) => read<AgentDocument>(`agent/export?agentUid=${uid}`, { method: "GET" });
 export const importAgents = (document: unknown) =>
