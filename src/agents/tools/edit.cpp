@@ -24,7 +24,12 @@ std::vector<TextEdit> EditsFromCall(const ToolCall& call) {
     if (!given) given = call.args.if_contains("replacement");
     json::Value parsed;
     // Some models write lists as text.
-    if (given && given->is_string()) given = &(parsed = json::Parse(given->get_string()));
+    if (given && given->is_string()) try {
+            given = &(parsed = json::Parse(given->get_string()));
+        } catch (const base::Error& error) {
+            base::ThrowInternal(fmt::format(
+                "replacements must be a list [{{old_text, new_text}}], and this text is no JSON: {}", error.what()));
+        }
     json::Array list;
     if (given && given->is_array()) list = given->get_array();
     else if (given && given->is_object()) list.push_back(*given);

@@ -1,4 +1,5 @@
 #include "agents/tools/platform/platform_tool.h"
+#include "base/text/utf8.h"
 
 namespace agents {
 namespace {
@@ -12,6 +13,22 @@ const std::string& Uid(const Call& call) {
     return uid;
 }
 
+// About one agent. The server tells nobody whether a stranger's exists.
+std::string Send(const Call& call, const char* method, const std::string& body = {}) {
+    return WithNotExist(call.Send({.method = method, .path = "/v1/agent/" + Uid(call), .body = body}),
+                        base::codes::kPermissionDenied);
+}
+
+// Enough to tell agents apart.
+void CutPrompt(json::Object& card) {
+    constexpr std::size_t kMaxCharacters = 200;
+    const json::Value* const prompt = card.if_contains("systemPrompt");
+    if (!prompt || !prompt->is_string()) return;
+    const std::string text(prompt->get_string());
+    const std::string_view first = base::FirstCharacters(text, kMaxCharacters);
+    if (first.size() < text.size()) card["systemPrompt"] = std::string(first) + "… (get_agent has all of it)";
+}
+
 }  // namespace
 
 std::vector<PlatformTool> AgentTools() {
@@ -22,15 +39,17 @@ std::vector<PlatformTool> AgentTools() {
          {Takes("include_sub_agents", "Also those that belong to another agent.", kBoolean)},
          [](const Call& call) {
              const std::string& more = call.Text("include_sub_agents");
-             return call.Send({.method = "GET",
-                               .path = "/v1/agent/list",
-                               .query = {{"includeSubAgents", more == "1" || more == "true" ? "1" : ""}}});
+             return WithEachEntry(
+                 call.Send({.method = "GET",
+                            .path = "/v1/agent/list",
+                            .query = {{"includeSubAgents", more == "1" || more == "true" ? "1" : ""}}}),
+                 CutPrompt);
          }},
         {kPlatformSkill,
          "get_agent",
          "Get an agent's whole configuration.",
          {Needs("uid")},
-         [](const Call& call) { return call.Send({.method = "GET", .path = "/v1/agent/" + Uid(call)}); }},
+         [](const Call& call) { return Send(call, "GET"); }},
         {kPlatformSkill,
          "create_agent",
          "Create an agent, for chats and for the workflow node agent-app. Read agents.md of the platform skill first.",
@@ -45,15 +64,15 @@ std::vector<PlatformTool> AgentTools() {
          "parentAgentUid. Then tell the user what has changed.",
          {Needs("uid"), Needs("agent_json", "", kObject)},
          [](const Call& call) {
-             return call.Send(
-                 {.method = "PUT", .path = "/v1/agent/" + Uid(call), .body = call.Document("agent_json", {"name"})});
+             Uid(call);
+             return Send(call, "PUT", call.Document("agent_json", {"name"}));
          }},
         {kPlatformSkill,
          "delete_agent",
          AfterConfirmation(
              "Delete an agent with its own sub-agents. Workflows that use it fail until they name another."),
          {Needs("uid")},
-         [](const Call& call) { return call.Send({.method = "DELETE", .path = "/v1/agent/" + Uid(call)}); }},
+         [](const Call& call) { return Send(call, "DELETE"); }},
     };
 }
 

@@ -11,11 +11,15 @@ struct Form {
 };
 BOOST_DESCRIBE_STRUCT(Form, (), (name, jsonStr))
 
+std::string GetForm(const Call& call) {
+    return WithNotExist(call.Post("/v1/form/get", {{"uid", call.Required("uid")}}), base::codes::kInvalidParams);
+}
+
 std::string UpdateForm(const Call& call) {
     const std::string& uid = call.Required("uid");
     Form form{.name = call.Text("name"), .jsonStr = call.Text("json_str")};
     if (form.name.empty() || form.jsonStr.empty()) {
-        std::string answer = call.Post("/v1/form/get", {{"uid", uid}});
+        std::string answer = GetForm(call);
         const json::Value result = ResultIn(answer);
         if (result.is_null()) return answer;
         const auto stored = json::To<Form>(result);
@@ -42,13 +46,7 @@ std::vector<PlatformTool> FormTools() {
          "Change a form's name or definition.",
          {Needs("uid"), Takes("name"), Takes("json_str")},
          UpdateForm},
-        {kFormSkill,
-         "get_form",
-         "Get a form.",
-         {Needs("uid")},
-         [](const Call& call) {
-             return call.Post("/v1/form/get", {{"uid", call.Required("uid")}});
-         }},
+        {kFormSkill, "get_form", "Get a form.", {Needs("uid")}, GetForm},
         {kFormSkill,
          "delete_form",
          AfterConfirmation("Delete a form."),
@@ -61,9 +59,11 @@ std::vector<PlatformTool> FormTools() {
          "List forms.",
          {Takes("keyword"), Takes("limit", "Default 20.", kNumber)},
          [](const Call& call) {
-             return call.Post("/v1/form/list", {{"keyword", call.Text("keyword")},
-                                                {"limit", LeadingNumber(call.Text("limit")).value_or(20)},
-                                                {"offset", 0}});
+             return call.WithLinks(
+                 call.Post("/v1/form/list", {{"keyword", call.Text("keyword")},
+                                             {"limit", LeadingNumber(call.Text("limit")).value_or(20)},
+                                             {"offset", 0}}),
+                 "url");
          }},
     };
 }

@@ -12,6 +12,7 @@
 #include "agents/tools/server_api.h"
 #include "base/sleep.h"
 #include "base/text/values.h"
+#include "config/links.h"
 
 namespace agents {
 namespace {
@@ -84,6 +85,20 @@ json::Value ResultIn(const std::string& answer) {
     } catch (const base::Error&) {
         return nullptr;
     }
+}
+
+std::string WithNotExist(const std::string& answer, std::string_view code) {
+    if (!answer.starts_with(fmt::format(R"({{"response":{{"error":{{"code":"{}",)", code))) return answer;
+    return json::Text({{"response", {{"error", {{"code", code}, {"message", base::codes::kNotExist}}}}}});
+}
+
+std::string WithEachEntry(const std::string& answer, const std::function<void(json::Object&)>& change) {
+    json::Value result = ResultIn(answer);
+    json::Value* const list = result.is_object() ? result.get_object().if_contains("list") : nullptr;
+    if (!list || !list->is_array()) return answer;
+    for (json::Value& entry : list->get_array())
+        if (json::Object* const members = entry.if_object()) change(*members);
+    return json::Text({{"response", std::move(result)}});
 }
 
 PlatformCall::PlatformCall(const PlatformServices& services, const ToolContext& context, const ToolCall& call,
@@ -186,6 +201,7 @@ std::string PlatformCall::Send(const Request& wanted) const {
     }
     request.query = http::Parameters::Parse(request.rawQuery);
     request.headers.Add("Content-Type", "application/json");
+    if (!context_.lang.empty()) request.headers.Add("Lang", context_.lang);
     AddSource(context_.node, request.headers);
     request.peer = "127.0.0.1";
     const ServerApi::Member member = MemberOf(context_);
@@ -202,6 +218,22 @@ std::string PlatformCall::Send(const Request& wanted) const {
 
 std::string PlatformCall::Post(const char* path, const json::Object& body) const {
     return Send({.method = "POST", .path = path, .body = json::Text(body)});
+}
+
+std::string PlatformCall::WithLinks(const std::string& answer, std::string_view member) const {
+    json::Value result = ResultIn(answer);
+    if (context_.address.empty() || !result.is_object()) return answer;
+    const std::string own = config::PublicLink(services_.settings, "/");
+    const auto mend = [&](json::Value& record) {
+        json::Value* const link = record.is_object() ? record.get_object().if_contains(member) : nullptr;
+        if (!link || !link->is_string() || !link->get_string().starts_with(own)) return;
+        *link = context_.address + std::string(link->get_string().subview(own.size() - 1));
+    };
+    mend(result);
+    json::Value* const list = result.get_object().if_contains("list");
+    if (list && list->is_array())
+        for (json::Value& record : list->get_array()) mend(record);
+    return json::Text({{"response", std::move(result)}});
 }
 
 void PlatformCall::Sleep(std::chrono::milliseconds duration) const {

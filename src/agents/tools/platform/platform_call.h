@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <cstdint>
+#include <functional>
 #include <initializer_list>
 #include <map>
 #include <optional>
@@ -18,8 +19,14 @@
 namespace accounts {
 class ApiKeys;
 }
+namespace config {
+struct CmdFlag;
+}
 namespace http {
 class Headers;
+}
+namespace workflows {
+class NodeTypes;
 }
 
 namespace agents {
@@ -29,6 +36,8 @@ class ServerApi;
 struct PlatformServices {
     ServerApi* const& api;  // null until the server answers requests
     accounts::ApiKeys& keys;
+    const config::CmdFlag& settings;
+    const workflows::NodeTypes& types;
 };
 
 // One call of a tool that manages this server: what the model wants, and the requests that do it. They are made for the
@@ -76,7 +85,12 @@ public:
     // Throws when the agent is stopped.
     void Sleep(std::chrono::milliseconds duration) const;
 
+    // Links to this server in an answer's record, or in each record of its list, lead people where they have opened it.
+    // The server itself knows only its settings.
+    std::string WithLinks(const std::string& answer, std::string_view member) const;
+
     const ToolContext& Context() const { return context_; }
+    const workflows::NodeTypes& Types() const { return services_.types; }
 
 private:
     void CheckApiKey() const;
@@ -93,6 +107,12 @@ ServerApi::Member MemberOf(const ToolContext& context);
 
 // What the server has answered, or null when it has refused the request, or answered in another form.
 json::Value ResultIn(const std::string& answer);
+
+// The answer of a route that refuses what doesn't exist with this code. Its message becomes the usual one.
+std::string WithNotExist(const std::string& answer, std::string_view code);
+
+// The answer with each entry of its list changed, since a model pays for each word. A refusal stays as it is.
+std::string WithEachEntry(const std::string& answer, const std::function<void(json::Object&)>& change);
 
 // {"error": MESSAGE}
 std::string ErrorText(std::string_view message);
