@@ -85,8 +85,13 @@ for (const [name, remove] of [
     const homes = () => readdirSync(join(server.folder, "scratch")).filter((home) => home.endsWith(`@${name}`));
     assert.equal(homes().length, 1);
 
+    guest.headers.Project = guest.project;
+    await guest.post("/v1/agent/create", { name: "Diary", systemPrompt: "secret" });
+
     await remove();
     const next = await admit(name);
+    assert.equal(query(server, "select count(*) from agent where system_prompt='secret'"), "0");
+    assert.equal(query(server, "select count(*) from agent_session where status='deleted' and title<>''"), "0");
     for (const what of ["form/list_inst", "approval/list"]) assert.deepEqual(await listOf(next, what), [], what);
     assert.equal((await next.post("/v1/form/inst", task)).error?.code, "requestError.notExist");
     assert.ok((await next.post("/v1/approval/submit", { ids: [id], status: -1, comment: "" })).error);

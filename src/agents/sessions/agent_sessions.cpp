@@ -95,9 +95,16 @@ void AgentSessions::UpdateAgentSessionFolder(const std::string& uid, const std::
     });
 }
 
+void AgentSessions::ForgetDeletedTitles() {
+    databases_.Main().Write([](storage::Connection& connection) {
+        connection.Execute("update agent_session set title='' where status=? and title<>''", AgentSession::kDeleted);
+    });
+}
+
 void AgentSessions::DeleteAgentSession(const std::string& uid) {
     databases_.Main().Write([&](storage::Connection& connection) {
-        connection.Update<AgentSession>("status=? where uid=?", AgentSession::kDeleted, uid);
+        connection.Update<AgentSession>("status=?, title='', is_unnamed=? where uid=?", AgentSession::kDeleted, false,
+                                        uid);
         connection.Delete<AgentMessage>("where session_id=?", uid);
     });
     try {

@@ -47,6 +47,8 @@ public:
     void UpdateAgentSessionFolder(const std::string& uid, const std::string& folder);
     // With its messages and the traces of its runs.
     void DeleteAgentSession(const std::string& uid);
+    // Former versions have left them.
+    void ForgetDeletedTitles();
 
 private:
     storage::Databases& databases_;

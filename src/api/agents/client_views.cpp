@@ -177,9 +177,10 @@ void ShowEvent(std::string_view event, json::Object& payload) {
 std::string ShownAnswer(std::string_view text) {
     std::string shown;
     for (std::size_t at = 0; (at = text.find_first_of("{[", at)) != text.npos;) {
-        const auto data = json::ParseFront(text.substr(at));
+        std::size_t too_deep = 0;
+        const auto data = json::ParseFront(text.substr(at), &too_deep);
         if (!data) {
-            ++at;
+            at += std::max<std::size_t>(too_deep, 1);
         } else if (!HoldsWorkflow(data->value)) {
             at += data->length;
         } else {

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
+
 namespace api {
 namespace {
 
@@ -91,6 +93,13 @@ TEST(ClientViewsTest, AnAnswerHidesOnlyWorkflowsAndRuns) {
           "{\n  \"params\": [1]\n}\nis all.", "The key \"apps\": [ lists them.", "{\"apps\": [\"mail\"]}",
           "\n  \"runtime\": {", "See [[> here", "  \n"})
         EXPECT_EQ(ShownAnswer(text), text);
+}
+
+TEST(ClientViewsTest, BracketsWithoutEndTakeNoTime) {
+    const std::string open = std::string(2'000'000, '[') + " {\"a\": ";
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(ShownAnswer(open), open);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
 }
 
 }  // namespace

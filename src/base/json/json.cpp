@@ -189,13 +189,14 @@ void ReadInteger(const Value& value, Integer& target) {
     target = static_cast<Integer>(value.get_int64());
 }
 
+// Its length is how far the parser has come, also after a failure.
 Front TryParseFront(std::string_view text, boost::system::error_code& failure) {
     boost::json::parse_options options;
     options.max_depth = kMaxDepth;
     boost::json::basic_parser<Builder> parser(options);
     const std::size_t used = parser.write_some(false, text.data(), text.size(), failure);
     if (!failure && !parser.done()) failure = boost::json::error::incomplete;
-    return failure ? Front() : Front{parser.handler().Release(), used};
+    return {failure ? Value() : parser.handler().Release(), used};
 }
 
 Value TryParse(std::string_view text, boost::system::error_code& failure) {
@@ -244,10 +245,12 @@ Value Parse(std::string_view text) {
     throw base::Error(base::codes::kInvalidParams, failure.message());
 }
 
-std::optional<Front> ParseFront(std::string_view text) {
+std::optional<Front> ParseFront(std::string_view text, std::size_t* too_deep) {
+    if (too_deep) *too_deep = 0;
     if (!text.starts_with('{') && !text.starts_with('[')) return std::nullopt;
     boost::system::error_code failure;
     Front front = TryParseFront(text, failure);
+    if (too_deep && failure == boost::json::error::too_deep) *too_deep = front.length;
     if (failure) return std::nullopt;
     // The parser also takes the white space behind it.
     front.length = text.find_last_of("}]", front.length - 1) + 1;
