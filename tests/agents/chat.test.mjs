@@ -87,6 +87,16 @@ test("a model that only reasons is asked again, and the page says so if that doe
   assert.equal(models.refused.length, 0, `${models.refused}`);
 });
 
+test("an answer that the model had no room for says so, and can go on", async () => {
+  models.replies.push({ text: "Tea is", stop: "length" });
+  const first = await say(owner, "What is tea?");
+  assert.deepEqual([first.text, first.error], ["Tea is", ""]);
+  assert.equal(first.events.find(({ type }) => type === "stopped")?.status, "cut_off");
+  assert.equal(JSON.parse((await messagesOf(owner, first.session)).at(-1).metadata).status, "cut_off");
+  await say(owner, "Go on", { sessionId: first.session });
+  assert.equal(models.questions.at(-1).messages.at(-2).text, "Tea is");
+});
+
 test("an answer that the model gives by a tool is one like any other", async () => {
   const { uid: agentUid } = await owner.post("/v1/agent/create", { name: "x", builtinTools: ["attempt_completion"] });
   models.replies.push({ calls: [{ name: "attempt_completion", args: { result: "It is noon." } }] });

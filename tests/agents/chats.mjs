@@ -54,7 +54,7 @@ export async function callTools(models, somebody, calls, more) {
   models.answer = ({ messages }) => {
     const { role, text } = messages.at(-1);
     if (role === "tool") read.push(...messages.slice(-calls.length).map((result) => result.text));
-    else if (text === message) return { calls: calls.map(([name, args]) => ({ name, args })) };
+    else if (text.endsWith(message)) return { calls: calls.map(([name, args]) => ({ name, args })) };
     return { text: "Done." };
   };
   return { ...(await say(somebody, message, more)), read };

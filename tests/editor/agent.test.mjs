@@ -91,6 +91,7 @@ test("the agent asks back, is stopped, and all is there after a reload", async (
   await expectVisible(text(/Blue it is/));
   await button("Stop").click();
   await expectVisible(text("You stopped the agent."));
+  assert.equal(await text(/^0 tokens/).count(), 0);
 
   await page.reload();
   for (const words of ["Build a workflow that greets people", "Which colour?", "You stopped the agent."])
@@ -204,6 +205,23 @@ test("an answer keeps its figures when the next question fails", async () => {
   await button("Try again").click();
   await expectVisible(text("And now? Fine."));
   await expectGone(words);
+});
+
+test("an answer that the model had no room for can go on, and files in it are no addresses", async () => {
+  models.answer = ({ messages }) =>
+    messages.at(-1).text === "Report"
+      ? { text: "I wrote report.md, as https://example.com/ says, and", stop: "length" }
+      : { text: "a table." };
+  await say("Report");
+  await expectVisible(text("it reached the model’s maximum length"));
+  assert.deepEqual(
+    await page.locator("article").last().getByRole("link").first().getAttribute("href"),
+    "https://example.com/",
+  );
+  await page.reload();
+  await button("Continue").click();
+  await expectVisible(text("a table."));
+  await expectVisible(text("as https"));
 });
 
 test("an answer that is being written shows in every window, and stays whole when it is stopped", async () => {

@@ -52,8 +52,9 @@ public:
     virtual std::unique_ptr<BotChat> Of(const runs::Run& run, const std::stop_token& stop) = 0;
     // Whatever a node remembers, it keeps under this key. Nothing when no chat has started the run.
     virtual std::optional<ConversationKey> ConversationOf(const runs::Run& run) = 0;
-    // Whether a message without any words has started the run, such as a voice note or a sticker.
-    virtual bool SaysNothing(const runs::Run& /*run*/) { return false; }
+    // No model is asked about a message without any words, such as a voice note or a sticker: gives what stands in
+    // place of its answer, which is "" where the sender hears otherwise what he needs to know. Nothing for others.
+    virtual std::optional<std::string> AnswerToNoWords(const runs::Run& /*run*/) { return std::nullopt; }
     // The paths of what people have sent with the message, also for a workflow that the chat's own one calls.
     virtual std::vector<std::string> FilesOf(const runs::Run& /*run*/) { return {}; }
 };

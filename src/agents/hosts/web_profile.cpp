@@ -74,7 +74,7 @@ Env WebProfiles::EnvironmentOf(const WebChatConfig& config, const WorkPlace& pla
                                      ? services_.languages.GetLanguage(std::string(accounts::kBuiltInAdministrator))
                                      : config.lang;
     Env env{
-        .language = LanguageName(language), .today = Today(), .workDir = place.shownDir, .sharedDir = place.sharedDir};
+        .language = LanguageName(language), .today = Today(), .workDir = place.workDir, .sharedDir = place.sharedDir};
     try {
         const SystemInfo system = GetSystemInfo();
         env.os = system.os + "/" + system.architecture;

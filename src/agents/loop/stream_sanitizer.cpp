@@ -1,6 +1,7 @@
 #include "agents/loop/stream_sanitizer.h"
 
 #include <algorithm>
+#include <span>
 #include <utility>
 
 #include "base/text/values.h"
@@ -9,9 +10,15 @@ namespace agents {
 namespace {
 
 constexpr std::string_view kThinking[] = {"think", "thinking", "antml:thinking"};
+// The tools by which a model says something to people, and their arguments.
+constexpr std::string_view kCalls[] = {"attempt_completion", "ask_followup_question"};
+constexpr std::string_view kArguments[] = {"result", "question", "options", "select_type"};
+constexpr std::size_t kFence = 3;
 constexpr std::string_view kWhiteSpace = " \t\r\n\v\f";
 
-bool IsThinking(std::string_view name) { return std::ranges::find(kThinking, name) != std::end(kThinking); }
+bool IsOneOf(std::string_view name, std::span<const std::string_view> names) {
+    return std::ranges::find(names, name) != names.end();
+}
 
 std::string_view NameOf(std::string_view tag) {
     if (tag.starts_with('/')) tag.remove_prefix(1);
@@ -19,22 +26,22 @@ std::string_view NameOf(std::string_view tag) {
     return tag.substr(0, tag.find_first_of(" \t\r\n/"));
 }
 
-// Whether a text that begins with "<" may still become a thinking tag.
-bool MayThink(std::string_view text) {
+// Whether a text that begins with "<" may still become a tag with one of these names.
+bool MayBecome(std::string_view text, std::span<const std::string_view> names) {
     text.remove_prefix(1);
     if (text.starts_with('/')) text.remove_prefix(1);
     const std::size_t end = text.find_first_of(" \t\r\n/>");
     const std::string_view name = text.substr(0, end);
     return std::ranges::any_of(
-        kThinking, [&](std::string_view one) { return end == text.npos ? one.starts_with(name) : one == name; });
+        names, [&](std::string_view one) { return end == text.npos ? one.starts_with(name) : one == name; });
 }
 
 // Behind the thinking block with which the text begins. 0: it begins with something else. npos: that isn't known yet.
 std::size_t EndOfThinking(std::string_view text, bool is_final) {
     if (!text.starts_with('<')) return 0;
     const std::size_t end = text.find('>');
-    if (end == text.npos) return !is_final && MayThink(text) ? text.npos : 0;
-    if (!IsThinking(text.substr(1, end - 1))) return 0;
+    if (end == text.npos) return !is_final && MayBecome(text, kThinking) ? text.npos : 0;
+    if (!IsOneOf(text.substr(1, end - 1), kThinking)) return 0;
     // Some models close it by another of its names.
     std::size_t closed = text.npos;
     for (const std::string_view name : kThinking)
@@ -80,7 +87,7 @@ void StreamSanitizer::Process(bool is_final) {
         rest.remove_prefix(tag);
         if (rest.empty()) break;
         const std::size_t end = rest.find('>');
-        if (!MayThink(rest)) {
+        if (!MayHide(rest)) {
             // It may hold another "<".
             Emit(rest.substr(0, 1));
             rest.remove_prefix(1);
@@ -96,9 +103,30 @@ void StreamSanitizer::Process(bool is_final) {
     pending_.erase(0, pending_.size() - rest.size());
 }
 
+bool StreamSanitizer::MayHide(std::string_view text) const {
+    return MayBecome(text, kThinking) || MayBecome(text, kCalls) || (!call_.empty() && MayBecome(text, kArguments));
+}
+
 void StreamSanitizer::TakeTag(std::string_view tag) {
+    if (IsOneOf(NameOf(tag.substr(1, tag.size() - 2)), kThinking)) TakeThinking(tag);
+    else if (!IsOfCall(tag)) Emit(tag);
+}
+
+// A call stands on lines of its own. Anywhere else, its name is only mentioned.
+bool StreamSanitizer::IsOfCall(std::string_view tag) {
+    const std::string_view name = NameOf(tag.substr(1, tag.size() - 2));
+    if (depth_ > 0 || is_code_) return false;
+    if (!call_.empty()) {
+        if (name == call_) call_.clear();
+        return call_.empty() || IsOneOf(name, kArguments);
+    }
+    if (!IsOneOf(name, kCalls) || tag[1] == '/' || !base::Trim(line_).empty()) return false;
+    call_ = name;
+    return true;
+}
+
+void StreamSanitizer::TakeThinking(std::string_view tag) {
     const std::string_view inner = tag.substr(1, tag.size() - 2);
-    if (!IsThinking(NameOf(inner))) return Emit(tag);
     const bool closes = inner.starts_with('/');
     if (closes && depth_ == 0) return Emit(tag);
     depth_ += closes ? -1 : 1;
@@ -108,7 +136,15 @@ void StreamSanitizer::TakeTag(std::string_view tag) {
 
 void StreamSanitizer::Emit(std::string_view text) {
     if (depth_ > 0) hidden_ += text;
-    else if (!text.empty()) on_text_(text);
+    if (depth_ > 0 || text.empty()) return;
+    for (const char c : text)
+        if (c == '\n') {
+            if (line_ == "```") is_code_ = !is_code_;
+            line_.clear();
+        } else if (line_.size() < kFence) {
+            line_ += c;
+        }
+    on_text_(text);
 }
 
 std::string VisibleText(std::string_view answer) {

@@ -7,8 +7,8 @@
 namespace agents {
 
 // Hides what some models write of their reasoning between tags, while their answer arrives in pieces: "think",
-// "thinking" and "antml:thinking". All else is shown, as soon as it can't be part of such a tag. One for each call of a
-// model.
+// "thinking" and "antml:thinking". Others write the call of a tool that tells people something as text; then only its
+// tags are hidden. All else is shown, as soon as it can't be part of such a tag. One for each call of a model.
 class StreamSanitizer {
 public:
     explicit StreamSanitizer(std::function<void(std::string_view)> on_text) : on_text_(std::move(on_text)) {}
@@ -21,14 +21,20 @@ private:
     void Begin(bool is_final);
     void Process(bool is_final);
     void TakeTag(std::string_view tag);
+    void TakeThinking(std::string_view tag);
+    bool IsOfCall(std::string_view tag);
+    bool MayHide(std::string_view text) const;
     void Emit(std::string_view text);
 
     const std::function<void(std::string_view)> on_text_;
     std::string pending_;
     // An answer may consist of reasoning alone. Until there is something else, nothing is shown.
     bool has_begun_ = false;
-    int depth_ = 0;       // of open thinking tags
-    std::string hidden_;  // since the first of them
+    int depth_ = 0;         // of open thinking tags
+    std::string call_;      // the tool whose call is being written; "": none
+    std::string line_;      // the beginning of the line that was shown last
+    bool is_code_ = false;  // it belongs to a block of code, where tags are only mentioned
+    std::string hidden_;    // since the first of them
 };
 
 // What people get to see of a whole answer.

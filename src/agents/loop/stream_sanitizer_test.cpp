@@ -40,12 +40,21 @@ TEST(StreamSanitizer, HidesReasoningAndNothingElse) {
         {{"a < <think>hm</think>b"}, "a < b|"},
         {{"<table>x"}, "<table>x|"},
         {{"<thinking>x</thinking>y"}, "y|"},
+        {{"<attempt_completion><result>Hello</result></attempt_completion>"}, "Hello|"},
+        {{"<think>hm</think><attempt_comp", "letion>\n<result>1 < 2</res", "ult>\n</attempt_completion>"},
+         "|\n1 < 2|\n|"},
+        {{"Well.\n<ask_followup_question><question>Who?</question></ask_followup_question>"}, "Well.\nWho?|"},
+        {{"Call <attempt_completion> with a <result>"}, "Call <attempt_completion> with a <result>|"},
+        {{"```xml\n<attempt_completion>\n```\n"}, "```xml\n<attempt_completion>\n```\n|"},
     };
     for (const auto& one : cases) EXPECT_EQ(Shown(one.pieces), one.expected) << one.pieces.front();
 }
 
 TEST(StreamSanitizer, ShowsTheSameWhereverTheTextIsCut) {
-    const std::string text = " <think>a <b> < c</think>\n1 < 2 <i>x</i> <thinking>y</thinking> <!-- z --> é</p> <thin";
+    const std::string text =
+        " <think>a <b> < c</think>\n1 < 2 <i>x</i> <thinking>y</thinking> <!-- z --> "
+        "é</p>\n```\n<attempt_completion>\n```\n"
+        "<attempt_completion><result>a</result></attempt_completion> <thin";
     std::string whole;
     StreamSanitizer one([&](std::string_view shown) { whole += shown; });
     one.Write(text);

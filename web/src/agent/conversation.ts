@@ -43,8 +43,9 @@ export interface Answer {
   total?: TotalUsage;
 }
 
-// How a run has ended that gave no whole answer: by a person, by the server's restart, or nobody knows.
-export type Ending = "stopped" | "interrupted" | "unfinished";
+// How a run has ended that gave no whole answer: by a person, by the server's restart, because its person was shut out of
+// the project, because the model had no room for more, or nobody knows.
+export type Ending = "stopped" | "interrupted" | "lost_right" | "cut_off" | "unfinished";
 
 // `row` is the id of the row that it comes from, if it is known.
 export type Entry =
@@ -164,7 +165,7 @@ export function entriesOf(rows: AgentMessage[], previous = 0, draft?: AgentDraft
     } else {
       for (const { id, arguments: args, goal } of meta.tool_calls ?? [])
         calls.set(id, { args: JSON.stringify(args), goal });
-      if (meta.status === "stopped" || meta.status === "interrupted") {
+      if (meta.status === "stopped" || meta.status === "interrupted" || meta.status === "lost_right") {
         entries.push({ kind: "ending", key, how: meta.status });
       } else if (row.content || meta.thinking || meta.images || meta.followupQuestion) {
         const thinking = (meta.thinking ?? []).join("\n\n");
@@ -175,6 +176,7 @@ export function entriesOf(rows: AgentMessage[], previous = 0, draft?: AgentDraft
       } else if (meta.usage) {
         noteUsage(entries, meta.usage, meta.total);
       }
+      if (meta.status === "cut_off") entries.push({ kind: "ending", key: `${key}-ending`, how: meta.status });
       if (meta.failure)
         entries.push({ kind: "error", key: `${key}-failure`, error: new ApiError("error", "", meta.failure) });
     }
@@ -186,6 +188,9 @@ export function entriesOf(rows: AgentMessage[], previous = 0, draft?: AgentDraft
   }
   return entries;
 }
+
+// Whether the model could say more if it was asked to go on.
+export const isCutOff = (entry: Entry) => entry.kind === "ending" && entry.how === "cut_off";
 
 const behind = (row: number) => `behind-${row}`;
 
