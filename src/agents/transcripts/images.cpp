@@ -13,6 +13,7 @@
 #include "base/files/file.h"
 #include "base/files/image.h"
 #include "base/files/paths.h"
+#include "base/text/utf8.h"
 #include "base/text/values.h"
 #include "scripts/project_path.h"
 
@@ -62,8 +63,21 @@ std::vector<std::string_view> Candidates(std::string_view text) {
     return found;
 }
 
-// The candidate, and what follows each blank or bracket in it: "![chart](out/chart.png" and "see out/chart.png" end in
-// the path. The longest comes first: "my chart.png" is no "chart.png".
+// So many bytes of the text's beginning may stand right in front of a path; 0: none. Beside some of ASCII, these are
+// the quotes, dashes and full-width signs of Unicode, and a letter of another script in front of a Latin one.
+std::size_t SeparatorAt(std::string_view text) {
+    if (std::string_view(" ([=:,;").find(text.front()) != text.npos) return 1;
+    if (static_cast<unsigned char>(text.front()) < 0xC0) return 0;
+    const std::size_t size = base::FirstCharacters(text, 1).size();
+    const bool is_sign = std::ranges::any_of(
+        std::initializer_list<std::string_view>{"\xC2", "\xE2\x80", "\xE3\x80", "\xEF\xBC", "\xEF\xBD"},
+        [&](std::string_view block) { return text.starts_with(block); });
+    const bool ends_script = size < text.size() && static_cast<unsigned char>(text[size]) < 0x80;
+    return is_sign || ends_script ? size : 0;
+}
+
+// The candidate, and what follows each separator in it: "![chart](out/chart.png" and "see out/chart.png" end in the
+// path. The longest comes first: "my chart.png" is no "chart.png".
 std::vector<std::string_view> Suffixes(std::string_view candidate) {
     std::vector<std::string_view> suffixes;
     const auto add = [&](std::string_view text) {
@@ -72,7 +86,7 @@ std::vector<std::string_view> Suffixes(std::string_view candidate) {
     };
     add(candidate);
     for (std::size_t at = 0; at < candidate.size(); ++at)
-        if (std::string_view(" ([").find(candidate[at]) != std::string_view::npos) add(candidate.substr(at + 1));
+        if (const std::size_t size = SeparatorAt(candidate.substr(at)); size > 0) add(candidate.substr(at + size));
     return suffixes;
 }
 

@@ -57,6 +57,9 @@ TEST_F(ImagesTest, ANameMayHoldBlanks) {
         {"![a](my red.png), then red.png", {"my red.png", "red.png"}},
         {"See https://a.example/x and file://" + (top_ / "space/chart (1).png").string(), {"chart (1).png"}},
         {"This is your red.png", {"red.png"}},
+        {"图表：red.png，已保存到out/chart.png", {"red.png", "out/chart.png"}},
+        {"„my red.png“", {"my red.png"}},
+        {"«red.png» file=chart (1).png", {"red.png", "chart (1).png"}},
     };
     for (const auto& [text, expected] : cases) {
         std::vector<std::string> shown;
