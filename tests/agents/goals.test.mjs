@@ -54,7 +54,9 @@ function run(role, options) {
   });
   assert.match(stdout, /^\{.*\}\n$/, stderr);
   const receipt = JSON.parse(stdout);
-  assert.equal(status, receipt.error && !receipt.error.endsWith("未定稿") ? 1 : 0, receipt.error);
+  // Neither a step that was given back nor the news that there is no task is a failure.
+  const isNews = receipt.error.endsWith("未定稿") || (role === "status" && receipt.error.startsWith("没有进行中"));
+  assert.equal(status, receipt.error && !isNews ? 1 : 0, receipt.error);
   return receipt;
 }
 function plan(role, dir, ops) {

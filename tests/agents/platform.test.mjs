@@ -3,7 +3,7 @@ import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
 import { colleague } from "../api/people.mjs";
 import { node, until } from "../api/trials.mjs";
-import { addKey, callTools, messagesOf, startChats } from "./chats.mjs";
+import { addKey, callTools, messagesOf, say, startChats } from "./chats.mjs";
 
 let models, server, owner, reader, stop;
 before(async () => {
@@ -73,6 +73,87 @@ async function makeSlowWorkflow(seconds = 0.3) {
   const document = { name: "Slow", desc: "", engine: "standard", enabled: true, apps };
   return (await ask("create_workflow", { workflow_json: document })).id;
 }
+
+test("a conversation that remembers an old workflow undoes nothing of a newer one", async () => {
+  const made = await callTools(models, owner, [["create_workflow", { workflow_json: greeting("old", "Hello") }]]);
+  const { id } = JSON.parse(made.read[0]).response;
+  const change = async (sessionId, workflow_json) =>
+    JSON.parse((await callTools(models, owner, [["modify_workflow", { workflow_json }]], { sessionId })).read[0])
+      .response;
+  // A summary takes away what was read, but not what it was read from.
+  await say(owner, "/compact", { sessionId: made.session });
+  const stored = await owner.post("/v1/workflow/get", { id });
+  stored.apps.push(node("mail", "do-nothing"));
+  stored.apps[1].connections = ["mail"];
+  assert.equal((await change(undefined, stored)).currentVersion, 2);
+
+  const remembered = greeting("old", "Good morning", { workflowId: id });
+  const { error } = await change(made.session, remembered);
+  assert.equal(error.code, "requestError.changed");
+  assert.ok(error.changes.nodes.some(({ action, instId }) => action === "added" && instId === "mail"));
+  assert.equal((await owner.post("/v1/workflow/get", { id })).apps.length, 3);
+
+  // Whoever has read it again may change it, time and again, and leaves the switch as somebody has turned it since.
+  const read = await callTools(models, owner, [["get_workflow", { id }]], { sessionId: made.session });
+  const document = JSON.parse(read.read[0]).response;
+  await owner.post("/v1/workflow/enabled", { id, enabled: true });
+  for (const currentVersion of [3, 4]) {
+    document.apps[1].parameters.workflow_output += "!";
+    const { enabled, ...saved } = await change(made.session, document);
+    assert.deepEqual([enabled, saved.currentVersion], [true, currentVersion]);
+  }
+});
+
+test("addresses lead people where they have opened the server", async () => {
+  const Referer = "https://flow.example.com/office/?x=/1#/agent";
+  const far = { send: (method, path, body) => owner.send(method, path, body, { Referer }) };
+  const made = JSON.parse(await call(far, "create_workflow", { workflow_json: greeting("far", "Hi") })).response;
+  assert.match(made.triggerUrl, /^https:\/\/flow\.example\.com\/office\/v1\/api\/.*\/shop\/far$/);
+  const { list } = JSON.parse(await call(far, "list_workflows", { limit: 1 })).response;
+  assert.equal(list[0].triggerUrl, made.triggerUrl);
+  assert.ok((await ask("list_workflows", { limit: 1 })).list[0].triggerUrl.startsWith("http://127.0.0.1:"));
+});
+
+test("an agent hears of steps that failed in a workflow that went on", async () => {
+  const failing = (name, start) => {
+    const broken = { ...node("mail", "shell-script", { code: "echo no mail server >&2; exit 1" }, "tell") };
+    const apps = [start, { ...broken, errorHandler: { operation: "ignore" } }];
+    apps.push(node("tell", "workflow-output", { workflow_output: "Sent" }));
+    return { name, desc: "", engine: "fast", enabled: true, storeInDb: false, apps };
+  };
+  const api = { method: "POST", module: "shop", function: "mail" };
+  for (const start of [node("start", "sync-api", api, "mail"), node("start", "start-trigger", {}, "mail")]) {
+    const { id } = await ask("create_workflow", { workflow_json: failing(start.template, start) });
+    const { status, output, failed } = await ask("execute_workflow", { workflow_id: id });
+    assert.deepEqual([status, output, failed?.length], ["done", "Sent", 1], start.template);
+    assert.equal(failed[0].instId, "mail");
+    assert.match(failed[0].error, /no mail server/);
+  }
+});
+
+test("an agent neither waits for people nor starts what runs by itself", async () => {
+  const waiting = [
+    node("start", "start-trigger", {}, "ask"),
+    node("ask", "approval", { title: "Holidays", content: "", members: [owner.name], attr: "Any", timeout: 60 }, "end"),
+    node("end", "do-nothing"),
+  ];
+  const document = { name: "Waits", desc: "", engine: "standard", enabled: true };
+  const asks = await ask("create_workflow", { workflow_json: { ...document, apps: waiting } });
+  const began = Date.now();
+  const { uid, status, note } = await ask("execute_workflow", { workflow_id: asks.id });
+  assert.deepEqual([status, /waits for people at "ask"/.test(note)], ["doing", true], note);
+  assert.ok(Date.now() - began < 10_000);
+  await ask("stop_execution", { uid });
+
+  const script = { language: "python3", type: "cmd", code: "import time; time.sleep(60)", process_count: 1 };
+  const apps = [node("keep", "daemon", script, "end"), node("end", "do-nothing")];
+  const keeps = await ask("create_workflow", { workflow_json: { ...document, apps } });
+  assert.match(
+    (await ask("execute_workflow", { workflow_id: keeps.id })).error.message,
+    /as long as it is switched on/,
+  );
+  await ask("delete_workflow", { id: keeps.id });
+});
 
 test("a workflow runs wherever its nodes are drawn", async () => {
   const document = greeting("anywhere", "Hi", { enabled: true });

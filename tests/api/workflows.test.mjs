@@ -3,7 +3,7 @@ import { readdirSync, readFileSync } from "node:fs";
 import { after, before, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
 import { startServer } from "../support/server.mjs";
-import { administrator, colleague } from "./people.mjs";
+import { administrator, colleague, password, person } from "./people.mjs";
 import { node } from "./trials.mjs";
 
 let server;
@@ -163,6 +163,30 @@ test("workflows, addresses and schedules are listed and searched", async () => {
   await post("enabled", { id: timed });
   assert.deepEqual(await ids("cron_list", { name: keyword, status: "true" }), []);
   assert.equal((await post("cron_list", { name: keyword })).list[0].enabled, false);
+});
+
+test("whose author has left bears the heir's name in all lists, and the heir's first save is no change", async () => {
+  const { uuid } = await owner.post("/v1/project/create", { name: "Passed on" });
+  const here = (path, body) => owner.post(`/v1/workflow/${path}`, body, { Project: uuid });
+  const secret = { newPassword: password, passwordAgain: password };
+  await owner.post("/v1/user/create_account", { username: "leaver", ...secret, projectUuids: [uuid] });
+  const leaver = person(server, { Project: uuid });
+  await leaver.signIn("leaver");
+  const clock = { ...byHand("clock"), enabled: true, apps: [node("clock", "crontab", { expr: "0 0 1 1 *" })] };
+  const { id } = await leaver.post("/v1/workflow/create", clock);
+  await leaver.post("/v1/workflow/create", published("address"));
+
+  const { list } = await owner.post("/v1/user/list", { keyword: "leaver" });
+  await owner.post("/v1/user/delete", { ids: [list[0].id] });
+  const authors = async () =>
+    (await Promise.all(["list", "cron_list", "api_list"].map((path) => here(path, {})))).flatMap((page) =>
+      page.list.map(({ user }) => user),
+    );
+  for (const end = Date.now() + 10_000; (await authors()).includes("leaver"); await pause(50))
+    assert.ok(Date.now() < end, "the lists still name who has left");
+  assert.deepEqual(await authors(), Array(4).fill("quenrift"));
+  await here("modify", await here("get", { id }));
+  assert.equal((await here("get", { id })).currentVersion, 1);
 });
 
 test("the way back to an earlier version is a new version", async () => {

@@ -51,8 +51,8 @@ constexpr KindOfSetting kKinds[] = {
     {"data-table", "the uid of a data table (`list_data_tables`)", R"("uid of the table")"},
     {"form", "the uid of a form (`list_forms`)", R"("uid of the form")"},
     {"integer", "a whole number", "0"},
-    {"knowledge", "the id of a knowledge base", "1"},
-    {"knowledges", "a list of the ids of knowledge bases", "[]"},
+    {"knowledge", "the id of a knowledge base (`list_knowledge_bases`)", "1"},
+    {"knowledges", "a list of the ids of knowledge bases (`list_knowledge_bases`)", "[]"},
     {"list", "a list of texts", R"(["one"])"},
     {"long-text", "a text", R"("hello")"},
     {"lua", "a condition in Lua, in which expressions stand for values; quotes around them aren't needed",
@@ -161,6 +161,7 @@ std::string SettingRow(const NodeSetting& setting) {
         for (const auto& [key, value] : setting.when) conditions.push_back(fmt::format("`{}` is `{}`", key, value));
         meaning += fmt::format(" Only if {}.", fmt::join(conditions, " and "));
     }
+    for (const auto& [key, value] : setting.unless) meaning += fmt::format(" Not if `{}` is `{}`.", key, value);
     if (setting.required)
         meaning = (setting.instead.empty() ? "**Required.** "
                                            : fmt::format("**Required**, or `{}` in its place. ", setting.instead)) +

@@ -18,6 +18,7 @@
 #include "base/log/log.h"
 #include "config/settings.h"
 #include "runs/runs.h"
+#include "triggers/daemons/daemon.h"
 #include "workflows/document/graph.h"
 #include "workflows/document/live_start.h"
 #include "workflows/document/verify.h"
@@ -139,9 +140,12 @@ Result WorkflowApi::Create(const Caller& caller, const http::Request& request) {
     WorkflowData document = Read(caller, request);
     const Workflow workflow = WithErrorMessage(
         [&] { return saver_.CreateWorkflow(caller.lang, caller.project, caller.user, std::move(document)); });
-    return Ok(
-        Created{workflow.id, workflow.enabled,
-                TriggerUrl(settings_, forms_, types_.Traits(workflow.triggerApp), workflow.id, workflow.triggerToken)});
+    json::Object answer = json::ToValue(Created{workflow.id, workflow.enabled,
+                                                TriggerUrl(settings_, forms_, types_.Traits(workflow.triggerApp),
+                                                           workflow.id, workflow.triggerToken)})
+                              .as_object();
+    if (caller.IsAgent()) answer.emplace("currentVersion", workflow.currentVersion);
+    return Ok(answer);
 }
 
 void WorkflowApi::RegisterChanges(Routes& routes) {
@@ -279,6 +283,10 @@ void WorkflowApi::RegisterRuns(Routes& routes) {
                                                .byStranger = caller.byStranger});
                         return reply.Send(Ok());
                     }
+                    if (workflow.triggerApp == triggers::kDaemonNode)
+                        base::ThrowInvalid(
+                            "this workflow keeps a script running for as long as it is switched on: there is nothing "
+                            "to start");
                     if (!workflow.enabled) throw base::Error("requestError.workflowNotEnabled", "workflow is disabled");
                     if (const auto& start = types_.Traits(workflow.triggerApp); !start.api || !start.callerWaits)
                         return reply.Send(Ok(Started{WithErrorMessage([&] {
@@ -289,14 +297,18 @@ void WorkflowApi::RegisterRuns(Routes& routes) {
                                                           .parent = SourceOf(request.headers)});
                         })}));
 
-                    const auto answer = [reply](const std::string& body) {
-                        reply.Send(Ok(json::Object{{"sync", true}, {"body", body}}));
+                    // An agent looks for the steps that have failed.
+                    const auto answer = [reply, names_run = caller.IsAgent()](const std::string& body,
+                                                                              const std::string& uid) {
+                        json::Object result{{"sync", true}, {"body", body}};
+                        if (names_run) result.emplace("uid", uid);
+                        reply.Send(Ok(result));
                     };
                     try {
                         published_.Call(workflow, CallOf(workflow, request, *run.data),
                                         caller.byStranger.value_or(false), answer);
                     } catch (const base::Error& error) {
-                        answer(ErrorBody(error.Code(), error.what()));
+                        answer(ErrorBody(error.Code(), error.what()), "");
                     }
                 });
 }

@@ -1,11 +1,12 @@
 #include "agents/tools/platform/execute_workflow.h"
 
 #include <fmt/format.h>
-#include <re2/re2.h>
+#include <fmt/ranges.h>
 
 #include <algorithm>
 
 #include "agents/tools/platform/short_documents.h"
+#include "workflows/document/node_types.h"
 #include "workflows/workflow.h"
 
 namespace agents {
@@ -16,9 +17,12 @@ using std::chrono::milliseconds;
 constexpr int kMaxDepth = 5;
 constexpr milliseconds kFirstPause{5};
 constexpr milliseconds kLongestPause{1000};
-constexpr std::string_view kGoesOn =
-    "The run goes on. It may wait for a person: tell the user so. Look at it with get_execution when you need its "
-    "result.";
+constexpr milliseconds kFirstLook{50};  // most runs have ended by then
+constexpr std::string_view kGoesOn = "The run goes on. Look at it with get_execution when you need its result.";
+constexpr std::string_view kAsks =
+    "The run waits for people at {}, and goes on when they have answered: tell the user so. Look at it with "
+    "get_execution when you need its result.";
+constexpr std::string_view kWentOn = "The workflow went on after these failures, as their nodes say.";
 constexpr std::string_view kUnclear =
     "The server can't tell at the moment how the run stands. Look at it with get_execution before you start another "
     "one.";
@@ -52,20 +56,67 @@ std::int64_t WorkflowId(const std::string& text) {
     return *id;
 }
 
-// Which nodes have failed, and why: for the workflow's author, whose caller only hears that it has.
-std::string FailureOf(const PlatformCall& call, const std::string& uid, const std::string& answer) {
+// The run for its author, whose caller learns less of it. Null when it can't be read any more.
+json::Value RunOf(const PlatformCall& call, const std::string& uid) {
     const json::Value run = ResultIn(WithShortRun(call.Post("/v1/execution/get", {{"uid", uid}, {"latest", true}})));
-    if (!run.is_object()) return answer;
-    json::Object failure{{"uid", uid}, {"status", "error"}};
+    const json::Object* const members = run.if_object();
+    return members && members->contains("apps") && members->contains("status") ? run : json::Value();
+}
+
+const json::Value* StepIn(const json::Value& node, std::string_view member) {
+    const json::Value* const step = node.as_object().if_contains("runtime");
+    return step ? step->as_object().if_contains(member) : nullptr;
+}
+
+// Which nodes have failed, and why. The run may have gone on in spite of that.
+json::Array FailedNodes(const json::Value& run) {
     json::Array nodes;
-    for (const json::Value& node : run.at("apps").as_array()) {
-        const json::Value* const step = node.as_object().if_contains("runtime");
-        const json::Value* const error = step ? step->as_object().if_contains("error") : nullptr;
-        if (error) nodes.push_back({{"instId", node.at("instId")}, {"error", *error}});
-    }
-    if (!nodes.empty()) failure.emplace("failed", std::move(nodes));
+    for (const json::Value& node : run.at("apps").as_array())
+        if (const json::Value* const error = StepIn(node, "error"))
+            nodes.push_back({{"instId", node.at("instId")}, {"error", *error}});
+    return nodes;
+}
+
+// A run may have answered its caller before it failed.
+std::string FailureOf(const std::string& uid, const json::Value& run, const json::Object& result) {
+    json::Object failure{{"uid", uid}, {"status", "error"}};
+    if (const json::Value* output = result.if_contains("output"); output && *output != "")
+        failure.emplace("output", *output);
+    if (json::Array nodes = FailedNodes(run); !nodes.empty()) failure.emplace("failed", std::move(nodes));
     else if (const json::Value* reason = run.get_object().if_contains("failure")) failure.emplace("failure", *reason);
     return json::Text({{"response", std::move(failure)}});
+}
+
+// How a run has ended, with the nodes that have failed in it. `answer` is what its caller gets.
+std::string EndOf(const PlatformCall& call, const std::string& uid, json::Object result, const std::string& answer) {
+    const json::Value run = RunOf(call, uid);
+    if (run.is_null()) return answer;
+    const json::Value& status = run.at("status");
+    if (status == "error") return FailureOf(uid, run, result);
+    json::Array failed = FailedNodes(run);
+    if (failed.empty() || status != "done") return answer;
+    result["failed"] = std::move(failed);
+    result["note"] = kWentOn;
+    return json::Text({{"response", std::move(result)}});
+}
+
+// The names of the nodes at which it waits for people, if nothing else is at work in it.
+std::vector<std::string> AskingNodes(const PlatformCall& call, const std::string& uid) {
+    std::vector<std::string> names;
+    const json::Value run = RunOf(call, uid);
+    if (run.is_null()) return names;
+    for (const json::Value& node : run.at("apps").as_array()) {
+        const json::Value* const status = StepIn(node, "status");
+        if (!status || (*status != "doing" && *status != "todo")) continue;
+        if (call.Types().Traits(json::To<std::string>(node.at("template"))).remark != "asks-people") return {};
+        const json::Value* const name = node.as_object().if_contains("name");
+        names.push_back(json::Text(name ? *name : node.at("instId")));
+    }
+    return names;
+}
+
+std::string GoingOn(const std::string& uid, const std::string& status, std::string_view note) {
+    return json::Text({{"response", {{"uid", uid}, {"status", status}, {"note", note}}}});
 }
 
 // Most runs end within milliseconds; a person may take days over others. An agent that can look at the run again is
@@ -79,21 +130,22 @@ std::string WaitForEnd(const PlatformCall& call, const std::string& uid) {
         const bool is_unclear = result.is_null() && IsUnclear(answer);
         if (result.is_null() && !is_unclear) return answer;
         const std::string status = is_unclear ? "unknown" : json::To<State>(result).status;
-        if (status == "error" && reads_runs) return FailureOf(call, uid, answer);
-        if (HasEnded(status)) return answer;
+        if (HasEnded(status)) return reads_runs ? EndOf(call, uid, result.get_object(), answer) : answer;
+        if (reads_runs && !is_unclear && pause > kFirstLook)
+            if (const auto asking = AskingNodes(call, uid); !asking.empty())
+                return GoingOn(uid, status, fmt::format(kAsks, fmt::join(asking, ", ")));
         if (reads_runs && std::chrono::steady_clock::now() > late)
-            return json::Text(
-                {{"response", {{"uid", uid}, {"status", status}, {"note", is_unclear ? kUnclear : kGoesOn}}}});
+            return GoingOn(uid, status, is_unclear ? kUnclear : kGoesOn);
         call.Sleep(pause);
     }
 }
 
-// The answer of a published workflow only names the run that has failed.
-std::string AnswerOf(const PlatformCall& call, const std::string& body) {
-    static const RE2 kFailed(R"("message":"execution (\w+) failed")");
-    std::string uid;
-    if (!call.Context().readsRuns || !RE2::PartialMatch(body, kFailed, &uid)) return body;
-    return FailureOf(call, uid, body);
+// What a published workflow has answered.
+std::string AnswerOf(const PlatformCall& call, const Started& run) {
+    if (!call.Context().readsRuns || run.uid.empty()) return run.body;
+    const bool is_refusal = run.body.starts_with(R"({"response":{"error":)");
+    return EndOf(call, run.uid, {{"uid", run.uid}, {"status", "done"}, {"output", is_refusal ? "" : run.body}},
+                 run.body);
 }
 
 // Some triggers bring plain texts, such as messages of a queue. But in a broken object the nodes would find nothing,
@@ -130,7 +182,7 @@ std::string ExecuteWorkflow(const PlatformCall& call) {
                                     .body = json::Text({{"id", id}, {"data", Params(call)}}),
                                     .timeout = PlatformCall::kNoTimeout});
     const auto started = json::To<Started>(ResultIn(answer));
-    if (started.sync) return started.body.empty() ? answer : AnswerOf(call, started.body);
+    if (started.sync) return started.body.empty() ? answer : AnswerOf(call, started);
     return started.uid.empty() ? answer : WaitForEnd(call, started.uid);
 }
 

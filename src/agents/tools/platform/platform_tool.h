@@ -42,6 +42,7 @@ inline std::string AfterConfirmation(std::string what) {
 std::vector<PlatformTool> WorkflowTools();
 std::vector<PlatformTool> AgentTools();
 std::vector<PlatformTool> DataTableTools();
+std::vector<PlatformTool> KnowledgeBaseTools();
 std::vector<PlatformTool> CredentialTools();
 std::vector<PlatformTool> SnippetTools();
 std::vector<PlatformTool> VariableTools();

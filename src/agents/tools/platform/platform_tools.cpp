@@ -6,6 +6,7 @@
 #include <iterator>
 
 #include "agents/tools/platform/platform_tool.h"
+#include "agents/tools/platform/seen_workflows.h"
 
 namespace agents {
 namespace {
@@ -13,8 +14,8 @@ namespace {
 const std::vector<PlatformTool>& PlatformCatalogue() {
     static const std::vector<PlatformTool> catalogue = [] {
         std::vector<PlatformTool> all;
-        for (const auto subject : {WorkflowTools, AgentTools, DataTableTools, CredentialTools, SnippetTools,
-                                   VariableTools, ScheduledTaskTools, SkillTools, FormTools})
+        for (const auto subject : {WorkflowTools, AgentTools, DataTableTools, KnowledgeBaseTools, CredentialTools,
+                                   SnippetTools, VariableTools, ScheduledTaskTools, SkillTools, FormTools})
             std::ranges::move(subject(), std::back_inserter(all));
         return all;
     }();
@@ -74,6 +75,7 @@ void AddPlatformTools(Tools& tools, const PlatformServices& services) {
                             result.argsSummary = call.ArgsJson();
                             try {
                                 result.observation = Explained(tool.run(call), tool, call);
+                                context.seenWorkflows->Note(result.observation);
                                 result.hasFailed = IsFailure(tool.name, result.observation);
                             } catch (const base::Error& error) {
                                 result.observation = ErrorText(error.what());

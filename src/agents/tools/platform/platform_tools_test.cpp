@@ -5,9 +5,11 @@
 #include "accounts/projects/api_keys.h"
 #include "accounts/projects/projects.h"
 #include "accounts/test_accounts.h"
+#include "agents/tools/platform/seen_workflows.h"
 #include "agents/tools/platform/workflow_changes.h"
 #include "agents/tools/server_api.h"
 #include "http/message.h"
+#include "workflows/document/node_types.h"
 
 namespace agents {
 namespace {
@@ -39,7 +41,8 @@ protected:
     void SetUp() override {
         AccountsTest::SetUp();
         if (IsSkipped()) return;
-        AddPlatformTools(tools_, {.api = api_, .keys = accounts_->apiKeys});
+        AddPlatformTools(tools_, {.api = api_, .keys = accounts_->apiKeys, .settings = flag_, .types = types_});
+        context_.seenWorkflows = std::make_shared<SeenWorkflows>();
         context_.user = "ann";
         context_.project = accounts_->projects.CreateProject("ann", "Garden");
     }
@@ -58,6 +61,7 @@ protected:
         return peer_.requests.empty() ? result.observation : peer_.requests;
     }
 
+    const workflows::NodeTypes types_{NodeTypeFiles()};
     Peer peer_;
     ServerApi* api_ = &peer_;
     Tools tools_;
@@ -81,6 +85,7 @@ constexpr Case kCases[] = {
     {"get_workflow", R"({"id": 9007199254740993})", R"(POST /v1/workflow/get {"id":9007199254740993})"},
     {"get_workflow", R"({"id": "7 or so"})", R"({"error": "invalid workflow id"})"},
     {"list_executions", "{}", R"(POST /v1/execution/list {"workflowId":0,"status":[""],"limit":10,"offset":0})"},
+    {"list_executions", R"({"workflow_id": "Orders"})", R"({"error": "workflow_id must be a number, not a name"})"},
     {"list_executions", R"({"status": "failed"})",
      R"({"error": "unknown status: failed. Use done, error, doing, todo, pause, or stop"})"},
     {"enable_workflow", R"({"id": 7})", R"({"error": "enabled is required, must be true or false"})"},
@@ -198,17 +203,20 @@ TEST_P(PlatformToolsTest, ARefusalOnTheWayIsTheAnswer) {
 }
 
 TEST_P(PlatformToolsTest, AWorkflowIsSwitchedOnlyWhenSomebodySaysSo) {
-    const std::string on = R"({"response":{"workflowId":7,"enabled":true}})";
     EXPECT_EQ(Call("enable_workflow", R"({"id": 7, "enabled": false})").observation,
               R"({"response":{"id":7,"enabled":false}})");
     EXPECT_EQ(peer_.requests, R"(POST /v1/workflow/enabled {"id":7,"enabled":false})");
-    // A document that doesn't say whether it is on changes nothing about that.
-    peer_.answers = {on};
-    EXPECT_EQ(Call("modify_workflow", R"({"workflow_json": "{\"workflowId\": 7, \"name\": \"W\"}"})").observation,
-              R"({"response":{"id":7,"enabled":true}})");
-    EXPECT_TRUE(peer_.requests.ends_with(R"(modify {"workflowId":7,"name":"W","enabled":true})")) << peer_.requests;
+
+    // The document may be older than the switch, as it may be older than the workflow.
+    peer_.answers = {R"({"response":{"workflowId":7,"enabled":false,"currentVersion":3}})"};
+    Call("get_workflow", R"({"id": 7})");
+    peer_.answers = {R"({"response":{"workflowId":7,"enabled":true,"storeInDb":true,"currentVersion":4}})",
+                     R"({"response":{"currentVersion":4,"enabled":true}})"};
     EXPECT_EQ(Call("modify_workflow", R"({"workflow_json": {"workflowId": 7, "enabled": false}})").observation,
-              R"({"response":{"id":7,"enabled":false}})");
+              R"({"response":{"id":7,"enabled":true,"note":"Only enable_workflow turns the switch.",)"
+              R"("currentVersion":4}})");
+    EXPECT_TRUE(peer_.requests.ends_with(R"(modify {"enabled":false,"workflowId":7,"version":3,"storeInDb":true})"))
+        << peer_.requests;
 
     peer_.answers = {R"({"response":{"total":1,"list":[{"uid":"1","enabled":false,"status":"error"}]}})"};
     EXPECT_EQ(Call("list_executions", "{}").observation,
@@ -294,14 +302,21 @@ TEST_P(PlatformToolsTest, AWorkflowIsAwaitedUntilItEndsOrTheAgentIsStopped) {
 
 TEST_P(PlatformToolsTest, ModelsAreToldWhatHasFailedAndWhatIsMissing) {
     context_.readsRuns = true;
-    const std::string run = R"({"response":{"uid":"12","apps":[{"instId":"a","runtime":{"error":"no tea"}}]}})";
+    const std::string nodes = R"(,"apps":[{"instId":"a","runtime":{"error":"no tea"}}]}})";
+    const std::string run = R"({"response":{"uid":"12","status":"done")" + nodes;
+    const std::string failed = R"({"response":{"uid":"12","status":"error")" + nodes;
     const std::string failure =
         R"({"response":{"uid":"12","status":"error","failed":[{"instId":"a","error":"no tea"}]}})";
     const std::string body = R"({\"response\":{\"error\":{\"code\":\"x\",\"message\":\"execution 12 failed\"}}})";
-    peer_.answers = {R"({"response":{"sync":true,"body":")" + body + R"("}})", run};
+    peer_.answers = {R"({"response":{"sync":true,"uid":"12","body":")" + body + R"("}})", failed};
     EXPECT_EQ(Call("execute_workflow", R"({"workflow_id": 7})").observation, failure);
-    peer_.answers = {R"({"response":{"uid":"12"}})", R"({"response":{"uid":"12","status":"error"}})", run};
+    peer_.answers = {R"({"response":{"uid":"12"}})", R"({"response":{"uid":"12","status":"error"}})", failed};
     EXPECT_EQ(Call("execute_workflow", R"({"workflow_id": 7})").observation, failure);
+    // The workflow went on in spite of it.
+    const std::string went_on = R"({"response":{"uid":"12","status":"done","output":"Hi","failed":[{"instId":"a",)"
+                                R"("error":"no tea"}],"note":"The workflow went on)";
+    peer_.answers = {R"({"response":{"sync":true,"uid":"12","body":"Hi"}})", run};
+    EXPECT_TRUE(Call("execute_workflow", R"({"workflow_id": 7})").observation.starts_with(went_on));
 
     context_.patience = {};
     peer_.answers = {R"({"response":{"uid":"12"}})", R"({"response":{"status":"doing"}})",
@@ -318,15 +333,33 @@ TEST_P(PlatformToolsTest, ModelsAreToldWhatHasFailedAndWhatIsMissing) {
     EXPECT_EQ(
         Call("modify_workflow", R"({"workflow_json": {"workflowId": 7}})").observation,
         R"({"response":{"error":{"code":")" + gone + R"(","message":"what you look for isn't in this project"}}})");
+}
 
-    const std::string asks_boss = R"({"workflow_json": {"apps": [{"instId": "ask", "template": "approval",)"
-                                  R"( "parameters": {"members": ["{{a.output.0}}", "boss"]}}]}})";
-    for (const char* const tool : {"create_workflow", "modify_workflow"}) {
-        peer_.answers = {R"({"response":{"list":[]}})", R"({"response":{"list":[{"name":"ann"}]}})"};
-        EXPECT_EQ(Call(tool, asks_boss).observation,
-                  R"({"error": "the node \"ask\" asks \"boss\", who has no account. Some accounts: ann"})");
-        EXPECT_EQ(peer_.requests.find("/v1/workflow/"), std::string::npos) << tool;
-    }
+TEST_P(PlatformToolsTest, WorkflowsNameOnlyWhatThereIs) {
+    const std::string asks_boss = R"("apps": [{"instId": "ask", "template": "approval",)"
+                                  R"( "parameters": {"members": ["{{a.output.0}}", "boss"]}}]})";
+    const std::string nobody = R"({"response":{"list":[]}})";
+    peer_.answers = {nobody, R"({"response":{"list":[{"name":"ann"}]}})"};
+    EXPECT_EQ(Call("create_workflow", R"({"workflow_json": {)" + asks_boss + "}").observation,
+              R"({"error": "the node \"ask\" asks \"boss\", who has no account. Some accounts: ann"})");
+    EXPECT_EQ(peer_.requests.find("/v1/workflow/"), std::string::npos);
+    // He was there when the workflow was made, and a change of something else is none of his.
+    peer_.answers = {R"({"response":{"workflowId":7,"currentVersion":1,)" + asks_boss + "}"};
+    Call("modify_workflow", R"({"workflow_json": {"workflowId": 7,)" + asks_boss + "}");
+    EXPECT_NE(peer_.requests.find("/v1/workflow/modify"), std::string::npos) << peer_.requests;
+
+    const auto create = [&](const std::string& kind, const std::string& parameters) {
+        peer_.answers = {R"({"response":{"list":[{"id":3,"uid":"u3","name":"Tea"}]}})"};
+        return Call("create_workflow", R"({"workflow_json": {"apps": [{"instId": "a", "template": ")" + kind +
+                                           R"(", "parameters": {)" + parameters + "}}]}}")
+            .observation;
+    };
+    EXPECT_EQ(create("knowledge-retrieval", R"("knowledge_id": 99)"),
+              R"e({"error": "the node \"a\" names the knowledge base 99, which doesn't exist. There are: 3 (Tea)"})e");
+    EXPECT_EQ(create("data-table-insert", R"("table_uid": "u4")"),
+              R"e({"error": "the node \"a\" names the data table u4, which doesn't exist. There are: u3 (Tea)"})e");
+    for (const char* const good : {R"("table_uid": "u3")", R"("table_uid": "{{x.output.0}}")", R"("table_uid": "")"})
+        EXPECT_EQ(create("data-table-insert", good).find("names"), std::string::npos) << good;
 }
 
 TEST_P(PlatformToolsTest, NumbersOfATableAreNumbers) {
@@ -345,7 +378,7 @@ TEST_P(PlatformToolsTest, NothingWorksInAProjectWithoutAnEnabledKey) {
 
 TEST_P(PlatformToolsTest, SkillsBringTheirTools) {
     EXPECT_EQ(tools_.Resolve(PlatformToolsOf("workflow")).size(), 12u);
-    EXPECT_EQ(tools_.Resolve(PlatformToolsOf("platform")).size(), 42u);
+    EXPECT_EQ(tools_.Resolve(PlatformToolsOf("platform")).size(), 43u);
     EXPECT_EQ(PlatformToolsOf("form").front(), "create_form");
     EXPECT_TRUE(PlatformToolsOf("seo").empty());
 }

@@ -88,6 +88,10 @@ json::Array NodeChanges(const std::map<std::string, AppData>& older, const std::
     return list;
 }
 
+std::string ReadVersion(const PlatformCall& call, std::int64_t workflow, std::int64_t version) {
+    return call.Post("/v1/workflow/version/get", {{"workflowId", workflow}, {"version", version}});
+}
+
 std::string Answer(json::Object response) { return json::Text(json::Object{{"response", std::move(response)}}); }
 
 }  // namespace
@@ -99,6 +103,17 @@ json::Object DiffWorkflowVersions(const WorkflowSnapshot& older, const WorkflowS
     if (json::Array nodes = NodeChanges(before, Nodes(newer.apps, "current")); !nodes.empty())
         diff.emplace("nodes", std::move(nodes));
     return diff;
+}
+
+json::Value ChangesSince(const PlatformCall& call, std::int64_t workflow, std::int64_t version) try {
+    const json::Value now = ResultIn(call.Post("/v1/workflow/get", {{"id", workflow}}));
+    if (now.is_null()) return nullptr;
+    const json::Value before = ResultIn(ReadVersion(call, workflow, version));
+    const json::Value after = ResultIn(ReadVersion(call, workflow, json::To<std::int64_t>(now.at("currentVersion"))));
+    if (before.is_null() || after.is_null()) return nullptr;
+    return DiffWorkflowVersions(json::To<WorkflowSnapshot>(before), json::To<WorkflowSnapshot>(after));
+} catch (const base::Error&) {
+    return nullptr;
 }
 
 std::string GetWorkflowVersion(const PlatformCall& call) {
@@ -117,7 +132,7 @@ std::string GetWorkflowVersion(const PlatformCall& call) {
     const std::size_t current = versions[1].isCurrent && !versions[0].isCurrent ? 1 : 0;
     WorkflowSnapshot snapshots[2];
     for (const std::size_t at : {1 - current, current}) {
-        answer = call.Post("/v1/workflow/version/get", {{"workflowId", id}, {"version", versions[at].version}});
+        answer = ReadVersion(call, id, versions[at].version);
         const json::Value snapshot = ResultIn(answer);
         if (snapshot.is_null()) return answer;
         json::Read(snapshot, snapshots[at]);

@@ -24,6 +24,9 @@ BOOST_DESCRIBE_STRUCT(WorkflowSnapshot, (),
 // does. Where nodes lie on the canvas doesn't count. Throws Error for nodes that can't be read.
 json::Object DiffWorkflowVersions(const WorkflowSnapshot& older, const WorkflowSnapshot& newer);
 
+// The same for what others have made of a workflow since this version; null when it can't be read.
+json::Value ChangesSince(const PlatformCall& call, std::int64_t workflow, std::int64_t version);
+
 // The same for the current version of a workflow and the one before it.
 std::string GetWorkflowVersion(const PlatformCall& call);
 

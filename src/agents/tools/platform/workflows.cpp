@@ -3,10 +3,12 @@
 #include <algorithm>
 
 #include "agents/tools/platform/execute_workflow.h"
-#include "agents/tools/platform/named_people.h"
+#include "agents/tools/platform/named_things.h"
 #include "agents/tools/platform/platform_tool.h"
+#include "agents/tools/platform/seen_workflows.h"
 #include "agents/tools/platform/short_documents.h"
 #include "agents/tools/platform/workflow_changes.h"
+#include "base/changed.h"
 
 namespace agents {
 namespace {
@@ -18,11 +20,12 @@ std::string ListExecutions(const Call& call) {
     const std::string& status = call.Text("status");
     if (std::ranges::find(kStatuses, status) == std::end(kStatuses))
         base::ThrowInvalid(fmt::format("unknown status: {}. Use done, error, doing, todo, pause, or stop", status));
-    const std::string answer =
-        call.Post("/v1/execution/list", {{"workflowId", WholeNumber(call.Text("workflow_id")).value_or(0)},
-                                         {"status", json::Array{json::Value(status)}},
-                                         {"limit", call.Limit(10)},
-                                         {"offset", 0}});
+    const std::int64_t workflow =
+        call.Text("workflow_id").empty() ? 0 : call.Id("workflow_id", "workflow_id must be a number, not a name");
+    const std::string answer = call.Post("/v1/execution/list", {{"workflowId", workflow},
+                                                                {"status", json::Array{json::Value(status)}},
+                                                                {"limit", call.Limit(10)},
+                                                                {"offset", 0}});
     json::Value result = ResultIn(answer);
     json::Object* const members = result.if_object();
     json::Value* const list = members ? members->if_contains("list") : nullptr;
@@ -33,53 +36,81 @@ std::string ListExecutions(const Call& call) {
     return json::Text({{"response", std::move(result)}});
 }
 
-// Whether the workflow is on, in the server's answer to a request for it. Null when that is a refusal.
-json::Value SwitchIn(const std::string& answer) {
-    const json::Value workflow = ResultIn(answer);
-    const json::Value* const enabled = workflow.is_object() ? workflow.get_object().if_contains("enabled") : nullptr;
-    return enabled ? *enabled : json::Value();
-}
-
-std::string NewState(const json::Value& id, const json::Value& enabled) {
-    return json::Text({{"response", {{"id", id}, {"enabled", enabled}}}});
-}
+struct State {
+    std::int64_t currentVersion = 0;
+    bool enabled = false;
+};
+BOOST_DESCRIBE_STRUCT(State, (), (currentVersion, enabled))
 
 std::string EnableWorkflow(const Call& call) {
     const std::int64_t id = call.Id("id", "invalid workflow id");
     const bool wanted = call.Flag("enabled");
     std::string answer = call.Post("/v1/workflow/enabled", {{"id", id}, {"enabled", wanted}});
-    return ResultIn(answer).is_null() ? answer : NewState(id, wanted);
+    return ResultIn(answer).is_null() ? answer : json::Text({{"response", {{"id", id}, {"enabled", wanted}}}});
+}
+
+// Null when it is none: then the server says what is wrong.
+json::Value DocumentIn(const std::string& text) {
+    try {
+        json::Value document = json::Parse(text);
+        if (document.is_object()) return document;
+    } catch (const base::Error&) {
+    }
+    return nullptr;
 }
 
 std::string CreateWorkflow(const Call& call) {
-    const std::string& document = call.Text("workflow_json");
-    CheckNamedPeople(call, document);
-    return call.Send({.method = "POST", .path = "/v1/workflow/create", .body = document});
+    std::string text = call.Text("workflow_json");
+    json::Value document = DocumentIn(text);
+    if (!document.is_null()) {
+        CheckNames(call, document, {});
+        // Else nobody could look up what has failed.
+        if (document.get_object().emplace("storeInDb", true).second) text = json::Text(document);
+    }
+    return call.WithLinks(call.Send({.method = "POST", .path = "/v1/workflow/create", .body = text}), "triggerUrl");
 }
 
-// The route switches a workflow off whose document doesn't say whether it is on. A model that leaves this out wants no
-// change.
+// Tells what the document lacks that somebody else has saved meanwhile.
+std::string WithChanges(const Call& call, const std::string& refusal, std::int64_t id, std::int64_t version) {
+    if (refusal.find(fmt::format(R"("code":"{}")", base::kChanged)) == refusal.npos) return refusal;
+    json::Object error{{"code", base::kChanged},
+                       {"message",
+                        "Somebody has changed the workflow since you last saw it, and your document would undo that. "
+                        "Call get_workflow, make your change there, and send that."}};
+    if (json::Value changes = ChangesSince(call, id, version); !changes.is_null())
+        error.emplace("changes", std::move(changes));
+    return json::Text({{"response", {{"error", std::move(error)}}}});
+}
+
+// The document comes from the version that this conversation has seen last. It may be old in what it says of the
+// switch, too, so that is left alone.
 std::string ModifyWorkflow(const Call& call) {
-    std::string text = call.Text("workflow_json");
-    CheckNamedPeople(call, text);
-    json::Value document;
-    try {
-        document = json::Parse(text);
-    } catch (const base::Error&) {
-        // The server says what is wrong.
-    }
-    json::Object* const members = document.if_object();
-    const json::Value* const named = members ? members->if_contains("workflowId") : nullptr;
-    const json::Value id = named ? *named : json::Value();
-    if (!id.is_null() && !members->contains("enabled")) {
-        const std::string stored = call.Post("/v1/workflow/get", {{"id", id}});
-        json::Value enabled = SwitchIn(stored);
-        if (enabled.is_null()) return stored;
-        members->emplace("enabled", std::move(enabled));
-        text = json::Text(document);
-    }
-    const std::string answer = call.Send({.method = "POST", .path = "/v1/workflow/modify", .body = text});
-    return id.is_null() || ResultIn(answer).is_null() ? answer : NewState(id, members->at("enabled"));
+    const std::string& text = call.Text("workflow_json");
+    json::Value document = DocumentIn(text);
+    const json::Value* const named = document.is_null() ? nullptr : document.get_object().if_contains("workflowId");
+    if (!named || !named->is_int64()) return call.Send({.method = "POST", .path = "/v1/workflow/modify", .body = text});
+
+    const std::int64_t id = named->get_int64();
+    const std::string stored = call.Post("/v1/workflow/get", {{"id", id}});
+    const json::Value now = ResultIn(stored);
+    if (now.is_null()) return stored;
+    CheckNames(call, document, now);
+    const std::int64_t version = call.Context().seenWorkflows->Find(id).value_or(json::To<State>(now).currentVersion);
+    json::Object& members = document.get_object();
+    members["version"] = version;
+    // create_workflow sets it, too.
+    if (const json::Value* stores = now.get_object().if_contains("storeInDb")) members.emplace("storeInDb", *stores);
+    const std::string answer =
+        call.Send({.method = "POST", .path = "/v1/workflow/modify", .body = json::Text(document)});
+    const json::Value result = ResultIn(answer);
+    if (result.is_null()) return WithChanges(call, answer, id, version);
+    const auto saved = json::To<State>(result);
+    json::Object state{{"id", id}, {"enabled", saved.enabled}};
+    const json::Value* const wanted = members.if_contains("enabled");
+    if (wanted && *wanted != json::Value(saved.enabled))
+        state.emplace("note", "Only enable_workflow turns the switch.");
+    state.emplace("currentVersion", saved.currentVersion);
+    return json::Text({{"response", std::move(state)}});
 }
 
 }  // namespace
@@ -95,7 +126,8 @@ std::vector<PlatformTool> WorkflowTools() {
         {kWorkflowSkill,
          "modify_workflow",
          "Replace a workflow: call get_workflow, change it, and send all of it with its workflowId. What get_workflow "
-         "leaves out is at its default: leave it out, too. Then tell the user what has changed.",
+         "leaves out is at its default: leave it out, too. It stays on or off as it is. Then tell the user what has "
+         "changed.",
          {Needs("workflow_json")},
          ModifyWorkflow},
         {kWorkflowSkill,
@@ -103,9 +135,11 @@ std::vector<PlatformTool> WorkflowTools() {
          "List workflows.",
          {Takes("keyword"), Takes("limit", "Default 10.", kNumber)},
          [](const Call& call) {
-             return call.Post(
-                 "/v1/workflow/list",
-                 {{"keyword", call.Text("keyword")}, {"limit", call.Limit(10)}, {"offset", 0}, {"enabled", -1}});
+             return call.WithLinks(
+                 call.Post(
+                     "/v1/workflow/list",
+                     {{"keyword", call.Text("keyword")}, {"limit", call.Limit(10)}, {"offset", 0}, {"enabled", -1}}),
+                 "triggerUrl");
          }},
         {kWorkflowSkill,
          "get_workflow",
@@ -160,8 +194,8 @@ std::vector<PlatformTool> WorkflowTools() {
          }},
         {kWorkflowSkill,
          "execute_workflow",
-         "Run a workflow that is on, and return its answer.{{#requires get_execution}} One that takes more than 30 s, "
-         "as when it waits for a person, goes on: you get its uid for get_execution.{{/requires}}",
+         "Run a workflow that is on, and return its answer.{{#requires get_execution}} One that waits for "
+         "people, or takes more than 30 s, goes on: you get its uid for get_execution.{{/requires}}",
          {Needs("workflow_id"), Takes("params", "What its caller or trigger would send, as JSON.")},
          ExecuteWorkflow},
     };

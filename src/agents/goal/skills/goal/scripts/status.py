@@ -7,6 +7,9 @@ import graph
 
 
 def status(call, options):
+    if not options.dir.strip() and not graph.tasks_in_progress(options.work_dir):
+        call.error = graph.NO_TASK  # which is what the caller wants to know, and no failure
+        return
     others = call.find_task(options)
     if not options.dir.strip():
         call.note = f'Found the task "{call.task.load().title}", which is in progress.'
