@@ -5,6 +5,7 @@
 #include "agents/goal/goal_agents.h"
 #include "agents/hosts/web_chat.h"
 #include "agents/sessions/agent_sessions.h"
+#include "agents/sessions/message_meta.h"
 #include "agents/sessions/session_titles.h"
 #include "agents/transcripts/failure_text.h"
 #include "ai/bundle.h"
@@ -13,6 +14,7 @@
 #include "ai/models/window.h"
 #include "api/agents/client_views.h"
 #include "api/agents/event_stream.h"
+#include "api/frame/authentication/cross_origin.h"
 #include "api/frame/routes.h"
 #include "base/log/log.h"
 #include "base/text/utf8.h"
@@ -80,9 +82,8 @@ void Tell(const EventStream& events, const base::Error& error) {
 void AgentChatApi::Register(Routes& routes) {
     // Readers of a project may talk, too: their agents can do no more than they can.
     routes.Post("/agent/chat", {Right::Read, Body::JsonWithCause},
-                [this](const Caller& caller, const AgentChatRequest& question, const Reply& reply) {
-                    Chat(caller, question, reply);
-                });
+                [this](const Caller& caller, const AgentChatRequest& question, const http::Request& request,
+                       const Reply& reply) { Chat(caller, question, ReachedAt(request, caller.secure), reply); });
 
     routes.Post("/agent/simple-chat", {Right::Read, Body::JsonWithCause},
                 [this](const Caller& caller, const SimpleQuestion& question, const Reply& reply) {
@@ -106,7 +107,8 @@ void AgentChatApi::Register(Routes& routes) {
                                 base::ThrowInternal("the browser has gone");
                         };
                         try {
-                            ai_.completions.Complete(request);
+                            if (ai_.completions.Complete(request).IsCutOff())
+                                events.Write("stopped", {{"status", agents::MessageMeta::kCutOff}});
                         } catch (const base::Error& error) {
                             Tell(events, error);
                         }
@@ -115,7 +117,8 @@ void AgentChatApi::Register(Routes& routes) {
                 });
 }
 
-void AgentChatApi::Chat(const Caller& caller, const AgentChatRequest& question, const Reply& reply) {
+void AgentChatApi::Chat(const Caller& caller, const AgentChatRequest& question, std::string address,
+                        const Reply& reply) {
     if (base::Trim(question.message).empty() && question.images.empty()) base::ThrowInvalid("message is required");
     const bool is_new = question.sessionId.empty();
     std::optional<agents::AgentSession> session;
@@ -138,6 +141,7 @@ void AgentChatApi::Chat(const Caller& caller, const AgentChatRequest& question, 
                         .project = caller.project,
                         .projectName = project ? project->name : caller.project,
                         .lang = caller.lang,
+                        .address = std::move(address),
                         .mayWrite = caller.MayWrite(),
                         .sessionUid = session->uid,
                         .product = llm.product,

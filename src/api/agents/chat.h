@@ -25,7 +25,7 @@ public:
     void Register(Routes& routes);
 
 private:
-    void Chat(const Caller& caller, const AgentChatRequest& question, const Reply& reply);
+    void Chat(const Caller& caller, const AgentChatRequest& question, std::string address, const Reply& reply);
 
     agents::Bundle& agents_;
     ai::Bundle& ai_;

@@ -89,4 +89,16 @@ bool IsByHttps(const http::Request& request, std::string_view public_address) {
            IsOriginOf(OriginOf(public_address), "https://" + std::string(request.headers.Get("Host")));
 }
 
+std::string ReachedAt(const http::Request& request, bool by_https) {
+    if (std::string_view page = request.headers.Get("Referer"); !OriginOf(page).empty()) {
+        page = page.substr(0, page.find_first_of("?#"));
+        const std::size_t folder = page.rfind('/');
+        return std::string(folder > page.find("://") + 2 ? page.substr(0, folder) : page);
+    }
+    if (const std::string_view origin = request.headers.Get("Origin"); !OriginOf(origin).empty())
+        return std::string(origin);
+    const std::string_view host = request.headers.Get("Host");
+    return host.empty() ? "" : (by_https ? "https://" : "http://") + std::string(host);
+}
+
 }  // namespace api

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <string>
 #include <string_view>
 
 #include "http/message.h"
@@ -24,5 +25,9 @@ bool IsFromForeignPage(const http::Request& request, std::string_view public_add
 // Whether the caller has reached the server by HTTPS, be it through a proxy that ended it. Behind such a proxy people
 // may still open the server's own port by plain HTTP, where browsers refuse a cookie that is meant for HTTPS only.
 bool IsByHttps(const http::Request& request, std::string_view public_address);
+
+// The address at which the sender has opened this server, without a slash at its end. Pages name it, with the folder in
+// which a proxy may show them. "" when the request doesn't tell.
+std::string ReachedAt(const http::Request& request, bool by_https);
 
 }  // namespace api
