@@ -15,14 +15,14 @@ public:
         : ProjectFileNode(setup, files, scripts, ".csv") {}
 
     engine::Outcome Run() override {
-        const CsvTable table = ReadContent();
-        if (operation_ != "overwrite" && operation_ != "append" && operation_ != "delete")
-            return Fail("invalid operation");
-        const state::LockHandle held = LockFile();
         if (operation_ == "delete") {
+            const state::LockHandle held = LockFile();
             files_.RemoveFile(Project(), name_);
             return Done(Deleted());
         }
+        const CsvTable table = ReadContent();
+        if (operation_ != "overwrite" && operation_ != "append") return Fail("invalid operation");
+        const state::LockHandle held = LockFile();
         if (operation_ == "append") Append(table);
         else files_.UpdateFileContent(Project(), name_, table.File());
         return Done(Written());

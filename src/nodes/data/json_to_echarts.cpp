@@ -31,7 +31,7 @@ struct JsonToEChartsOutput {
     static constexpr json::Keys kJsonKeys = json::Keys::Capital;
     static constexpr std::string_view kJsonOptional[] = {"path"};
 };
-BOOST_DESCRIBE_STRUCT(JsonToEChartsOutput, (), (filePath, fileFormat, fileRedisKey, path))
+BOOST_DESCRIBE_STRUCT(JsonToEChartsOutput, (), (path, filePath, fileFormat, fileRedisKey))
 
 // Draws a chart into a file, which later nodes of the run can send.
 class JsonToECharts final : public engine::BaseApp {

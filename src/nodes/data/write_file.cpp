@@ -9,7 +9,8 @@
 namespace nodes {
 namespace {
 
-// Writes a text into a file of the project, adds it there, or deletes the file.
+// Writes a text, or a file that another node has fetched, into a file of the project, adds it there, or deletes the
+// file.
 class WriteFile final : public ProjectFileNode {
 public:
     using ProjectFileNode::ProjectFileNode;
@@ -29,13 +30,13 @@ public:
     }
 
 private:
-    static json::Object Output(std::size_t written, const json::Object& file) {
-        json::Object output{{"written", written}};
-        output.insert(file.begin(), file.end());
-        return output;
+    static json::Object Output(std::size_t written, json::Object file) {
+        file.emplace("written", written);
+        return file;
     }
 
     std::string Content() const {
+        if (IsFile()) return base::FromBase64(Settings().Trimmed("content"));
         std::string content = Settings().Text("content");
         if (Settings().Flag("add_newline")) content += '\n';
         const std::string encoding = Settings().Text("encoding");
@@ -44,6 +45,17 @@ private:
         std::string encoded = base::Base64(content);
         encoded.erase(encoded.find_last_not_of('=') + 1);
         return encoded;
+    }
+
+    // Whether the content is nothing but a `body` with an `encoding` beside it, by which nodes hand on what is no text.
+    bool IsFile() const {
+        constexpr std::string_view kBody = ".body";
+        const std::string written = engine::Settings(App().parameters).Trimmed("content");
+        workflows::Template value = workflows::ParseTemplate(written);
+        if (!value.IsWhole() || !value.pieces[0].text.ends_with(kBody)) return false;
+        std::string& path = value.pieces[0].text;
+        path.replace(path.size() - kBody.size(), kBody.size(), ".encoding");
+        return ValuesOf(value).front() == "base64";
     }
 };
 

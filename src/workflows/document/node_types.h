@@ -22,11 +22,12 @@ struct NodeSetting {
     std::string kind;
     json::Value initial;
     std::vector<std::string> choices;
-    std::vector<std::string> cloudChoices;     // offered, too, by a server that has cloud functions
-    bool required = false;                     // the editor asks for it before a test
-    std::string instead;                       // the key of another setting that may be filled in its place
-    std::map<std::string, std::string> when;   // the setting applies only while these other settings have these values
-    std::map<std::string, std::string> title;  // by language
+    std::vector<std::string> cloudChoices;      // offered, too, by a server that has cloud functions
+    bool required = false;                      // the editor asks for it before a test
+    std::string instead;                        // the key of another setting that may be filled in its place
+    std::map<std::string, std::string> when;    // the setting applies only while these other settings have these values
+    std::map<std::string, std::string> unless;  // and only while none of these has this value
+    std::map<std::string, std::string> title;   // by language
     std::map<std::string, std::string> help;
     // How the value of an expression is written into a longer text. "": as it is, but within JSON as JSON needs it.
     // "none": always as it is. "url": percent-encoded.
@@ -43,8 +44,8 @@ struct NodeSetting {
     bool large = false;    // may hold a whole file: the record of a finished step keeps only its beginning
 };
 BOOST_DESCRIBE_STRUCT(NodeSetting, (),
-                      (key, kind, initial, choices, cloudChoices, required, instead, when, title, help, escaping,
-                       typedBy, calls, unit, max, fast, large))
+                      (key, kind, initial, choices, cloudChoices, required, instead, when, unless, title, help,
+                       escaping, typedBy, calls, unit, max, fast, large))
 
 // What a kind of node is. Beside each node's source stands a .json file of the same name that says this; server and
 // editor both read it. Among its settings, {"use": "timeout"} stands for the one of that name in any

@@ -21,6 +21,8 @@ export interface Setting {
   typedBy?: string;
   // The setting applies only while these other settings have these values.
   when?: Record<string, string>;
+  // And only while none of these has this value.
+  unless?: Record<string, string>;
   // False of a switch: a node on which it is on needs the engine "standard".
   fast?: boolean;
   // Its choices are shown as they stand.
@@ -58,13 +60,7 @@ export interface NodeType {
   // The member of its output that a language model has written. Expressions read into it where it is JSON.
   modelText?: string;
   remark?:
-    | "callback-address"
-    | "http-status"
-    | "child-status"
-    | "asks-people"
-    | "unread-feeds"
-    | "earlier-run"
-    | "more-rows";
+    "callback-address" | "http-status" | "child-status" | "asks-people" | "unread-feeds" | "earlier-run" | "more-rows";
   // Only for a server that has cloud functions.
   cloud?: boolean;
   custom?: boolean;
@@ -158,5 +154,6 @@ export function counts(
   { template, parameters }: { template: string; parameters: Record<string, unknown> },
 ): boolean {
   const initial = (key: string) => findType(template)?.settings?.find((other) => other.key === key)?.initial;
-  return Object.entries(setting.when ?? {}).every(([key, value]) => String(parameters[key] || initial(key)) === value);
+  const holds = ([key, value]: [string, string]) => String(parameters[key] || initial(key)) === value;
+  return Object.entries(setting.when ?? {}).every(holds) && !Object.entries(setting.unless ?? {}).some(holds);
 }
