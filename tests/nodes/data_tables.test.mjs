@@ -107,6 +107,7 @@ test("a workbook keeps its texts, numbers and dates", async () => {
   const workbook = new Workbook();
   const sheet = workbook.addWorksheet("Orders");
   workbook.addWorksheet("Others").addRow(["not", "this"]);
+  workbook.addWorksheet("Blank");
   sheet.addRow(["Customer", "Total", "Paid", "Due", "Seen", "Zip", "Sum", "Rich", "id"]);
   const day = new Date(Date.UTC(2026, 2, 2));
   const moment = new Date(Date.UTC(2026, 2, 2, 9, 5, 7));
@@ -116,7 +117,8 @@ test("a workbook keeps its texts, numbers and dates", async () => {
   sheet.getCell("E2").numFmt = "yyyy-mm-dd hh:mm:ss";
   sheet.getCell("H3").value = { richText: [{ font: { bold: true }, text: "bold " }, { text: "and plain" }] };
   const uid = await create();
-  assert.deepEqual(await importFile(uid, "Orders.XLSX", await workbook.xlsx.writeBuffer()), {});
+  const answer = await importFile(uid, "Orders.XLSX", await workbook.xlsx.writeBuffer());
+  assert.deepEqual(answer, { otherSheets: ["Others"] });
   const { columns: made } = await call(owner, "get", { uid });
   assert.equal(
     made.map(({ name, type }) => `${name}:${type}`).join(" "),

@@ -192,6 +192,7 @@ void DataTableApi::Register(Routes& routes) {
                     json::Object answer;
                     if (!left_out.columns.empty()) answer["leftOut"] = json::ToValue(left_out.columns);
                     if (!left_out.lines.empty()) answer["skippedLines"] = json::ToValue(left_out.lines);
+                    if (!left_out.sheets.empty()) answer["otherSheets"] = json::ToValue(left_out.sheets);
                     if (!left_out.zeros.empty()) answer["withoutZeros"] = json::ToValue(left_out.zeros);
                     return answer.empty() ? Ok() : Ok(answer);
                 });

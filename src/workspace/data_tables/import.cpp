@@ -217,7 +217,7 @@ LeftOut ImportDataTableRows(OpenDataTable& table, const Sheet& sheet, bool overw
     if (sheet.Rows() == 0) base::ThrowInvalid("empty file", base::OnPages("data_import.empty"));
     table.TakeTurn();
     const FileRows file(sheet);
-    LeftOut left_out{.columns = TakeColumns(table, file), .lines = file.LinesAbove()};
+    LeftOut left_out{.columns = TakeColumns(table, file), .lines = file.LinesAbove(), .sheets = sheet.others};
 
     std::vector<Source> sources;
     for (const DataTableColumn& column : table.Columns()) sources.emplace_back(file, file.Find(column.name), column);

@@ -23,6 +23,7 @@ BOOST_DESCRIBE_STRUCT(LeftOutColumn, (), (name, number, reason))
 struct LeftOut {
     std::vector<LeftOutColumn> columns;
     std::vector<std::int64_t> lines;  // the numbers of those above the heading, such as a title
+    std::vector<std::string> sheets;  // the names of a workbook's other sheets that hold something
     std::vector<std::string> zeros;   // columns of numbers in which values such as "00501" have lost their zeros
 };
 

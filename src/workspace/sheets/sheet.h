@@ -40,6 +40,9 @@ public:
     // Those added since the last row ended.
     std::size_t OpenCells() const { return cells_.Size() - RowBegin(Rows()); }
 
+    // The names of the workbook's other sheets that hold something.
+    std::vector<std::string> others;
+
 private:
     std::size_t RowBegin(std::size_t row) const { return row == 0 ? 0 : row_ends_[row - 1]; }
 
@@ -57,7 +60,8 @@ std::size_t HeadingRow(const Sheet& sheet);
 // Commas, semicolons or tabs separate the cells, quotes surround those that hold such a sign, quotes or line breaks.
 // Each row has as many cells as the one that names the columns.
 Sheet ReadCsv(std::string_view content);
-// The first sheet of a workbook. Dates, which are numbers there, become text: "2026-03-02 09:05:00".
+// The first sheet of a workbook, and the names of others. Dates, which are numbers there, become text:
+// "2026-03-02 09:05:00".
 Sheet ReadXlsx(std::string_view content, std::size_t max_unpacked = std::size_t(512) << 20);
 struct NamedSheet {
     std::string name;

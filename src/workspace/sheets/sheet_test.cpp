@@ -119,6 +119,23 @@ TEST(Xlsx, ReadsTheFirstSheet) {
     EXPECT_EQ(Read("a.xlsx", Workbook(rows)), "b\r _x000D_c_x00||x//0.3|true|/1234567890123456789");
 }
 
+TEST(Xlsx, NamesOtherSheetsThatHoldSomething) {
+    const std::string relations = fmt::format("<Relationships>{}{}{}{}</Relationships>",
+                                              R"(<Relationship Id="r1" Type="x/worksheet" Target="first.xml"/>)",
+                                              R"(<Relationship Id="r2" Type="x/worksheet" Target="blank.xml"/>)",
+                                              R"(<Relationship Id="r3" Type="x/worksheet" Target="more.xml"/>)",
+                                              R"(<Relationship Id="r4" Type="x/worksheet" Target="gone.xml"/>)");
+    const std::string content = Workbook(
+        "<row><c><v>1</v></c></row>",
+        {{"xl/_rels/workbook.xml.rels", relations},
+         {"xl/workbook.xml", R"(<workbook xmlns:r="x"><sheets><sheet r:id="r1" name="A"/><sheet r:id="r2" name="B"/>)"
+                             R"(<sheet r:id="r3" name="C"/><sheet r:id="r4" name="D"/></sheets></workbook>)"},
+         {"xl/blank.xml", R"(<worksheet><sheetData><row><c s="1"/></row></sheetData></worksheet>)"},
+         {"xl/more.xml", "<worksheet><sheetData><row><c><v>2</v></c></row><"}});
+    EXPECT_EQ(Read("a.xlsx", content), "1");
+    EXPECT_EQ(ReadXlsx(content).others, (std::vector<std::string>{"C", "D"}));
+}
+
 TEST(Xlsx, CountsDaysFromTheYearThatTheWorkbookNames) {
     const std::string rows = R"(<row r="7"><c s="1"><v>44621</v></c></row>)";
     const std::string styles = R"(<styleSheet><cellXfs><xf numFmtId="0"/><xf numFmtId="14"/></cellXfs></styleSheet>)";

@@ -1,6 +1,6 @@
 #include <charconv>
-#include <limits>
 #include <map>
+#include <span>
 
 #include "engine/number.h"
 #include "workspace/sheets/number_format.h"
@@ -48,22 +48,45 @@ public:
     Workbook(std::string_view content, std::size_t max_unpacked) : archive_(content, max_unpacked) {}
 
     // Never empty.
-    std::vector<NamedSheet> Read(std::size_t max_sheets) {
-        const std::string workbook = PartOf("", "officeDocument").value_or("xl/workbook.xml");
-        const std::vector<SheetName> names = ReadWorkbook(workbook);
-        if (const auto texts = PartOf(workbook, "sharedStrings")) ReadTexts(*texts);
-        if (const auto styles = PartOf(workbook, "styles")) ReadStyles(*styles);
+    std::vector<NamedSheet> ReadAll() {
         std::vector<NamedSheet> sheets;
-        for (std::size_t at = 0; at < std::min(names.size(), max_sheets); ++at) {
-            const auto part =
-                Related(workbook, [&](const XmlStream& xml) { return xml.Attribute("Id") == names[at].relation; });
-            if (!part) RefuseDamaged();
-            sheets.push_back({names[at].name, ReadSheet(*part)});
-        }
+        for (const SheetName& name : Open()) sheets.push_back({name.name, ReadSheet(PartOf(name))});
         return sheets;
     }
 
+    Sheet ReadFirst() {
+        const std::vector<SheetName> names = Open();
+        Sheet first = ReadSheet(PartOf(names[0]));
+        for (const SheetName& other : std::span(names).subspan(1))
+            if (IsFilled(other)) first.others.push_back(other.name);
+        return first;
+    }
+
 private:
+    struct SheetName {
+        std::string relation;
+        std::string name;
+    };
+
+    // Reads what all sheets share. Gives their names, at least one.
+    std::vector<SheetName> Open() {
+        workbook_ = PartOf("", "officeDocument").value_or("xl/workbook.xml");
+        std::vector<SheetName> names = ReadWorkbook(workbook_);
+        if (const auto texts = PartOf(workbook_, "sharedStrings")) ReadTexts(*texts);
+        if (const auto styles = PartOf(workbook_, "styles")) ReadStyles(*styles);
+        return names;
+    }
+
+    // Also true of a sheet that can't be read.
+    bool IsFilled(const SheetName& sheet) try {
+        XmlStream xml(archive_.Open(PartOf(sheet)));
+        while (xml.Next())
+            if (xml.Begins("v") || xml.Begins("is")) return true;
+        return false;
+    } catch (const base::Error&) {
+        return true;
+    }
+
     // The parts of a workbook name each other in files beside them. `part` is "" for the workbook as a whole.
     template <class Test>
     std::optional<std::string> Related(const std::string& part, Test&& test) {
@@ -83,11 +106,12 @@ private:
         return Related(part,
                        [&](const XmlStream& xml) { return xml.Attribute("Type").ends_with("/" + std::string(kind)); });
     }
-
-    struct SheetName {
-        std::string relation;
-        std::string name;
-    };
+    std::string PartOf(const SheetName& sheet) {
+        const auto part =
+            Related(workbook_, [&](const XmlStream& xml) { return xml.Attribute("Id") == sheet.relation; });
+        if (!part) RefuseDamaged();
+        return *part;
+    }
 
     std::vector<SheetName> ReadWorkbook(const std::string& part) {
         std::vector<SheetName> sheets;
@@ -192,6 +216,7 @@ private:
     }
 
     ZipArchive archive_;
+    std::string workbook_;            // the part that names the sheets
     TextList texts_;                  // that cells share
     std::vector<NumberKind> styles_;  // of cells, by the number of their style
     bool counts_from_1904_ = false;
@@ -200,11 +225,11 @@ private:
 }  // namespace
 
 Sheet ReadXlsx(std::string_view content, std::size_t max_unpacked) {
-    return std::move(Workbook(content, max_unpacked).Read(1).front().sheet);
+    return Workbook(content, max_unpacked).ReadFirst();
 }
 
 std::vector<NamedSheet> ReadAllSheets(std::string_view content, std::size_t max_unpacked) {
-    return Workbook(content, max_unpacked).Read(std::numeric_limits<std::size_t>::max());
+    return Workbook(content, max_unpacked).ReadAll();
 }
 
 }  // namespace workspace

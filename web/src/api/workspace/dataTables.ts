@@ -49,12 +49,12 @@ const change = <Result>(route: string, body: object) => call<Result>(`data_table
 export const listDataTables = (query: Query) => ask<Page<DataTable>>("list", query);
 export const fetchDataTable = (uid: string) => ask<DataTable>("get", { uid });
 export const createDataTable = async (name: string, columns: Column[]) =>
-  (await ask<{ uid: string }>("create", { name, columns })).uid;
-export const renameDataTable = (uid: string, name: string) => ask("rename", { uid, name });
-export const deleteDataTable = (uid: string) => ask("delete", { uid });
+  (await change<{ uid: string }>("create", { name, columns })).uid;
+export const renameDataTable = (uid: string, name: string) => change("rename", { uid, name });
+export const deleteDataTable = (uid: string) => change("delete", { uid });
 
-export const addColumn = (uid: string, column: Column) => ask("add_column", { uid, ...column });
-export const deleteColumn = (uid: string, colName: string) => ask("delete_column", { uid, colName });
+export const addColumn = (uid: string, column: Column) => change("add_column", { uid, ...column });
+export const deleteColumn = (uid: string, colName: string) => change("delete_column", { uid, colName });
 
 export async function listRows(
   uid: string,
@@ -65,10 +65,10 @@ export async function listRows(
   const { rows, total } = await ask<Answer>("rows", { uid, limit, offset, filters });
   return { list: rows.map(({ id, ...cells }) => ({ id, cells })), total };
 }
-export const addRow = async (uid: string) => (await ask<{ id: number }>("add_row", { uid, data: {} })).id;
+export const addRow = async (uid: string) => (await change<{ id: number }>("add_row", { uid, data: {} })).id;
 export const changeCell = (uid: string, rowId: number, column: string, cell: Cell) =>
-  ask("update_row", { uid, rowId, data: { [column]: cell } });
-export const deleteRows = (uid: string, rowIds: number[]) => ask("delete_rows", { uid, rowIds });
+  change("update_row", { uid, rowId, data: { [column]: cell } });
+export const deleteRows = (uid: string, rowIds: number[]) => change("delete_rows", { uid, rowIds });
 
 // A column that the table didn't take from a file, by its place there, from 1.
 export interface LeftOutColumn {
@@ -81,6 +81,7 @@ export interface LeftOutColumn {
 export interface SkippedParts {
   columns: LeftOutColumn[];
   lines: number[]; // above the names of the columns, such as a title
+  sheets: string[]; // of the workbook, behind the first one
   zeros: string[]; // columns of numbers in which values such as "00501" have lost their zeros
 }
 
@@ -89,7 +90,17 @@ export async function importFile(uid: string, file: File, overwrite: boolean): P
   body.append("uid", uid);
   body.append("mode", overwrite ? "overwrite" : "append");
   body.append("file", file);
-  type Answer = { leftOut?: LeftOutColumn[]; skippedLines?: number[]; withoutZeros?: string[] };
+  type Answer = {
+    leftOut?: LeftOutColumn[];
+    skippedLines?: number[];
+    otherSheets?: string[];
+    withoutZeros?: string[];
+  };
   const answer = await call<Answer>("data_table/import", { body });
-  return { columns: answer.leftOut ?? [], lines: answer.skippedLines ?? [], zeros: answer.withoutZeros ?? [] };
+  return {
+    columns: answer.leftOut ?? [],
+    lines: answer.skippedLines ?? [],
+    sheets: answer.otherSheets ?? [],
+    zeros: answer.withoutZeros ?? [],
+  };
 }
