@@ -133,6 +133,23 @@ test("rows are added, filtered, chosen and deleted, columns added and removed", 
   assert.equal(await rowCount(), 2);
 });
 
+test("a table with long texts shows fewer rows on a page, and all of them in the end", async () => {
+  const call = async (route, data) => {
+    const answer = await page.request.post(`/v1/data_table/${route}`, { data, headers: { Project: "0" } });
+    return (await answer.json()).response;
+  };
+  const { uid } = await call("create", { name: "Letters", columns: [{ name: "text", type: "string" }] });
+  for (let number = 1; number <= 50; ++number)
+    await call("add_row", { uid, data: { text: `${number}. ${"word ".repeat(300_000)}` } });
+  await page.goto(`/#/data_table_list/${uid}`);
+  await expectVisible(page.getByText("1–25 of 50"));
+  assert.equal(await rowCount(), 25);
+  await button("Next page").click();
+  await expectVisible(page.getByText("26–50 of 50"));
+  assert.equal(await rowCount(), 25);
+  await call("delete", { uid });
+});
+
 test("a workflow writes into the table that its node has chosen", async () => {
   await page.goto("/#/workflow/new");
   await page

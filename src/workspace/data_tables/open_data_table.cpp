@@ -74,7 +74,9 @@ OpenDataTable::RowPage OpenDataTable::GetDataTableRows(std::int64_t limit, std::
             bytes += cell.is_string() ? cell.get_string().size() : 0;
         }
         bytes += row.size() * kBytesOfCell;
-        if (bytes > kMaxPageBytes) base::ThrowInvalid("these rows are more than 64 MB: ask for fewer at once");
+        if (bytes > kMaxPageBytes)
+            base::ThrowInvalid("these rows are too many or too long to be given at once: ask for fewer",
+                               base::OnPages("data_tables.too_long"));
     }
     return page;
 }

@@ -35,6 +35,10 @@ export function isOn(cell: Cell): boolean | undefined {
   return ["", "0", "false", "no"].includes(text) ? false : undefined;
 }
 
+// In a grid, a cell is one line. The browser would lay out all of a text of megabytes, which takes it seconds.
+const mostShown = 1000;
+export const beginningOf = (type: string, cell: Cell): string => showCell(type, cell).slice(0, mostShown);
+
 export function showCell(type: string, cell: Cell): string {
   if (!cell) return "";
   if (type === "number") return showNumber(cell);

@@ -1,5 +1,7 @@
 import { reactive } from "vue";
+import { ApiError } from "../api/call";
 import { explain } from "../api/explain";
+import type { Page } from "../api/page";
 import {
   addRow,
   changeCell,
@@ -7,13 +9,14 @@ import {
   listRows,
   type Cell,
   type Column,
+  type Condition,
   type Row,
 } from "../api/workspace/dataTables";
 import { useList } from "../lists/useList";
 import { readCell } from "./cells";
 import { conditionsToSend } from "./filters";
 
-export const rowsOnPage = 50;
+const rowsOnPage = 50;
 
 // A value that the server or its column has refused: it stays in its cell, with the reason, until it is mended.
 export interface Refusal {
@@ -21,10 +24,26 @@ export interface Refusal {
   reason: string;
 }
 
+// A page of rows. Where their texts are too long for so many, the same page of fewer rows.
+async function loadPage(
+  uid: string,
+  conditions: Condition[],
+  { limit, offset }: { limit: number; offset: number },
+): Promise<Page<Row> & { size: number }> {
+  try {
+    return { ...(await listRows(uid, conditions, { limit, offset })), size: limit };
+  } catch (error) {
+    const isTooLong = error instanceof ApiError && error.text?.key === "data_tables.too_long";
+    if (!isTooLong || limit === 1) throw error;
+    const fewer = Math.ceil(limit / 2);
+    return loadPage(uid, conditions, { limit: fewer, offset: (offset / limit) * fewer });
+  }
+}
+
 // The rows of a data table, one page at a time, and what people do to them.
 export function useRows(uid: string, columns: () => Column[]) {
   const list = useList(
-    (query, { where }) => listRows(uid, conditionsToSend(columns(), where), query),
+    (query, { where }) => loadPage(uid, conditionsToSend(columns(), where), query),
     ["where"],
     rowsOnPage,
   );

@@ -11,11 +11,12 @@ import type { Action } from "./Actions.vue";
 export const pageSize = 20;
 
 // A searched, filtered and paged list. The query is kept in the page's URL; a filter that is "" doesn't narrow it. A
-// late answer never replaces that of a newer query.
+// late answer never replaces that of a newer query. One with a `size` has only so many entries to a page, and from then
+// on all pages have.
 export function useList<Item, Filter extends string = never>(
-  load: (query: Query, filters: Record<Filter, string>) => Promise<Page<Item>>,
+  load: (query: Query, filters: Record<Filter, string>) => Promise<Page<Item> & { size?: number }>,
   filterNames: Filter[] = [],
-  size = pageSize,
+  firstSize = pageSize,
 ) {
   const route = useRoute();
   const { path } = route;
@@ -31,13 +32,15 @@ export function useList<Item, Filter extends string = never>(
   const page = computed(() => Math.max(1, Math.floor(Number(asked("page"))) || 1));
   const items = shallowRef<Item[]>([]);
   const total = ref(0);
+  const size = ref(firstSize);
   const loading = ref(true);
   const problem = ref("");
-  const pages = computed(() => Math.max(1, Math.ceil(total.value / size)));
+  const pages = computed(() => Math.max(1, Math.ceil(total.value / size.value)));
   let question = 0;
   let typing = 0;
 
-  const fetchPage = () => load({ keyword: asked("search"), limit: size, offset: (page.value - 1) * size }, filters);
+  const fetchPage = () =>
+    load({ keyword: asked("search"), limit: size.value, offset: (page.value - 1) * size.value }, filters);
   const turnTo = (number: number) => askFor({ page: number > 1 ? String(number) : "" });
   const showAll = () => askFor(Object.fromEntries(["search", ...filterNames].map((name) => [name, ""])));
 
@@ -49,6 +52,7 @@ export function useList<Item, Filter extends string = never>(
       if (mine !== question) return;
       items.value = answer.list ?? [];
       total.value = answer.total;
+      size.value = answer.size ?? size.value;
       problem.value = "";
       // The last entry of the last page has gone.
       if (items.value.length === 0 && page.value > 1) return void turnTo(Math.min(pages.value, page.value - 1));
@@ -104,6 +108,7 @@ export function useList<Item, Filter extends string = never>(
     filtered,
     page,
     pages,
+    size,
     items,
     total,
     loading,
