@@ -16,6 +16,17 @@
 #include "runs/records/week.h"
 
 namespace engine {
+namespace {
+
+// An expression gives a list as its text.
+void AddTexts(const json::Value& value, std::vector<std::string>& texts) {
+    const auto given = value.is_string() ? json::ParseStructure(value.get_string()) : std::nullopt;
+    if (const json::Array* list = (given ? *given : value).if_array())
+        for (const json::Value& element : *list) AddTexts(element, texts);
+    else texts.push_back(TextOf(value));
+}
+
+}  // namespace
 
 std::string Settings::Text(std::string_view key) const {
     const json::Value* value = Find(key);
@@ -55,6 +66,12 @@ std::vector<std::string> Settings::Texts(std::string_view key) const {
     return texts;
 }
 
+std::vector<std::string> Settings::AllTexts(std::string_view key) const {
+    std::vector<std::string> texts;
+    if (!Text(key).empty()) AddTexts(*Find(key), texts);
+    return texts;
+}
+
 json::Value BaseApp::TriggerData() const {
     return StrToJsonObj(Execution().IsTest() ? Settings().Text("debug_data") : Execution().Record().triggerData);
 }
@@ -72,8 +89,8 @@ std::vector<std::string> BaseApp::ValuesOf(const workflows::Template& text) cons
 
 std::vector<Found> BaseApp::FoundValuesOf(const workflows::Template& text) const {
     const std::lock_guard lock(setup_.run.mutex);
-    return engine::FoundValuesOf(
-        text, {.run = setup_.run, .instance = setup_.instance, .environment = setup_.environment});
+    return engine::FoundValuesOf(text,
+                                 {.run = setup_.run, .instance = setup_.instance, .environment = setup_.environment});
 }
 
 std::optional<json::Value> BaseApp::WithOffsets(std::string_view key) const {

@@ -76,6 +76,8 @@ public:
     std::int64_t Integer(std::string_view key) const;
     bool Flag(std::string_view key) const;                       // true, or the text "true"
     std::vector<std::string> Texts(std::string_view key) const;  // the elements of a list; none of anything else
+    // The same where an expression may give a list of several elements, or the whole one.
+    std::vector<std::string> AllTexts(std::string_view key) const;
     const json::Value* Find(std::string_view key) const { return values_.if_contains(key); }
     // Any node may have an exception branch, which doesn't count as one of its own settings.
     std::size_t Count() const { return values_.size() - values_.count("exception_branch"); }

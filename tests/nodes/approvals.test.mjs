@@ -4,7 +4,7 @@ import { readFileSync } from "node:fs";
 import { after, before, test } from "node:test";
 import { startServer } from "../support/server.mjs";
 import { administrator, colleague, keyOf, query, signature } from "../api/people.mjs";
-import { node, until } from "../api/trials.mjs";
+import { node, tryNode, until } from "../api/trials.mjs";
 
 let server;
 let admin, ida, bob;
@@ -98,6 +98,13 @@ test("several are answered at once, and all must agree where all are asked", asy
     assert.deepEqual(await vote(person, ids, person === bob ? -1 : 1), {});
   }
   for (const uid of runs) assert.equal(await endOf(uid), "rejected");
+});
+
+test("another node may name the people as a list", async () => {
+  const settings = { title: "Beds", attr: "Any", members: ["{{start.output.0.people}}"], timeout: 1 };
+  const { output, error } = await tryNode(ida, "approval", settings, { people: ["bob", "quenrift"] });
+  assert.equal(error, "");
+  assert.deepEqual(output.operationList.map(({ user }) => user).sort(), ["bob", "quenrift"]);
 });
 
 test("a stop withdraws the question, and a time-out closes it", async () => {

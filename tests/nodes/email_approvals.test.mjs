@@ -9,7 +9,7 @@ import { after, before, test } from "node:test";
 import { foreignHost, makeCertificate, startMailServer } from "../support/mail_server.mjs";
 import { startServer } from "../support/server.mjs";
 import { administrator, person, query } from "../api/people.mjs";
-import { until } from "../api/trials.mjs";
+import { tryNode, until } from "../api/trials.mjs";
 
 let certificate;
 let post;
@@ -160,6 +160,23 @@ test("two people are asked by mail, and one approval is not enough for both", as
   assert.equal(post.mails.length, 3);
 });
 
+test("another node may name people and files as a list, in place of one entry or of all", async () => {
+  writeFileSync(join(server.folder, "space", query(server, "select uuid from project limit 1"), "a, b.txt"), "text");
+  const data = { people: ["ann@example.com", "ned@example.com"], all: ["roy@example.com"], files: ["a, b.txt"] };
+  const settings = {
+    cred: await account(),
+    title: "Order 8",
+    type: "any",
+    timeout: 1,
+    members: ["{{start.output.0.people}}", "pam@example.com"],
+    followers: "{{start.output.0.all}}",
+    attachments: ["{{start.output.0.files}}"],
+  };
+  assert.equal((await tryNode(owner, "email-approval", settings, data)).error, "");
+  for (const name of ["ann", "ned", "pam", "roy"])
+    assert.equal((await mailTo(`${name}@example.com`)).attachments[0].filename, "a, b.txt");
+});
+
 test("an open question survives the server, and is decided once", async () => {
   const uid = await ask(await account(), { members: ["ben@example.com", "cyd@example.com"] });
   const [, reject] = linksIn(await mailTo("ben@example.com"));
@@ -285,7 +302,10 @@ test("mails and pages are in the language of the workflow's owner", async (t) =>
   await owner.post("/v1/user/modify_language", { lang: "de" });
   const uid = await ask(await account(), { members: ["kai@example.com", "lea@example.com"] });
   const mail = await mailTo("kai@example.com");
-  assert.match(mail.html, /lang="de".*Genehmigen.*Bitte antworten Sie vor 20.*Die erste Antwort entscheidet/s);
+  assert.match(
+    mail.html,
+    /lang="de".*Genehmigen.*Bitte antworten Sie vor \d\d\.\d\d\.20\d\d, \d\d:\d\d\..*Die erste Antwort entscheidet/s,
+  );
   assert.match(mail.text, /Ablehnen:\nhttp/);
   const [approve, , info] = linksIn(mail);
   assert.match(await open(approve), /Ihre Antwort: <strong>Genehmigen/);

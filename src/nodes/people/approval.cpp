@@ -82,13 +82,11 @@ private:
 
     // Each of the chosen people once. Who can't be asked is left out, unless all have to agree.
     std::vector<std::string> Approvers() const {
-        const json::Value* chosen = Settings().Find("members");
-        if (!chosen || !chosen->is_array() || chosen->get_array().empty())
-            base::ThrowInvalid("members should be set", base::Because("empty").At("members"));
+        const std::vector<std::string> chosen = Settings().AllTexts("members");
+        if (chosen.empty()) base::ThrowInvalid("members should be set", base::Because("empty").At("members"));
         std::vector<std::string> users;
         std::string missing;
-        for (const json::Value& entry : chosen->get_array()) {
-            const std::string name = entry.is_string() ? std::string(entry.get_string()) : json::Text(entry);
+        for (const std::string& name : chosen) {
             const std::optional<std::string> user = FindApprover(name);
             if (!user) {
                 missing = name;

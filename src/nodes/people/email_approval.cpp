@@ -9,7 +9,6 @@
 #include "base/crypto/crypto.h"
 #include "base/text/values.h"
 #include "config/catalogues.h"
-#include "engine/parameters/path.h"
 #include "http/client/mail.h"
 #include "nodes/nodes.h"
 #include "nodes/waiting_time.h"
@@ -113,11 +112,8 @@ private:
 
     // Without empty ones.
     std::vector<std::string> Texts(std::string_view key) const {
-        const json::Value* list = Settings().Find(key);
-        std::vector<std::string> texts;
-        if (list && list->is_array())
-            for (const json::Value& element : list->get_array())
-                texts.emplace_back(base::Trim(engine::TextOf(element)));
+        std::vector<std::string> texts = Settings().AllTexts(key);
+        for (std::string& text : texts) text = base::Trim(text);
         std::erase(texts, "");
         return texts;
     }

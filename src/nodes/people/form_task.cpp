@@ -79,7 +79,7 @@ private:
         std::vector<std::string> members;
         if (flag_.isCloudQuenriftHost) members = accounts_.projects.GetProjectMembers(Execution().Record().project);
         std::vector<std::string> people;
-        for (const std::string& name : Settings().Texts("members")) {
+        for (const std::string& name : Settings().AllTexts("members")) {
             const auto account = accounts_.users.GetUser(base::Trim(name));
             if (!account || !account->enabled || (flag_.isCloudQuenriftHost && !Has(members, account->name)))
                 Error("gives no task to \"" + name + "\": this project has no such account, or it is disabled");
