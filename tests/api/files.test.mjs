@@ -1,7 +1,7 @@
 // The files of a project: what people and workflows keep there, and that nobody gets out of it.
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
-import { chmodSync, mkdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from "node:fs";
+import { chmodSync, mkdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
 import { startServer } from "../support/server.mjs";
@@ -57,6 +57,25 @@ test("people write, read, list and delete files, and new ones never replace othe
   assert.equal(query(server, `select file_count from project where uuid='${owner.project}'`), "1");
   assert.deepEqual(await file("delete", { keyList: ["notes", "never-there"] }), {});
   assert.deepEqual(await names(""), []);
+});
+
+test("a file whose name isn't UTF-8 is read, changed and deleted under the name that people see", async () => {
+  const at = (byte) => Buffer.concat([Buffer.from(join(space, "old/")), Buffer.from([byte, 0x61])]);
+  await file("mkdir", { dir: "old" });
+  writeFileSync(at(0xe4), "first");
+  const key = `old/${(await names("old"))[0]}`;
+  assert.equal((await file("detail", { key })).content, "first");
+  await write(key, "changed");
+  assert.equal(readFileSync(at(0xe4), "utf8"), "changed");
+
+  // Which of them is meant?
+  writeFileSync(at(0xf6), "second");
+  assert.equal(codeOf(await file("delete", { keyList: [key] })), "internalError");
+  assert.equal((await names("old")).length, 2);
+  rmSync(at(0xf6));
+  assert.deepEqual(await file("delete", { keyList: [key] }), {});
+  assert.deepEqual(await names("old"), []);
+  await file("delete", { keyList: ["old"] });
 });
 
 test("a save that names the version it began with replaces no other one", async () => {
