@@ -102,9 +102,10 @@ json::Value WithoutBlankDates(std::string_view document, json::Value answers) {
     json::Object* const given = answers.if_object();
     if (!given) return answers;
     for (const json::Value& field : FieldsOf(document)) {
+        const std::string key = TextOf(Member(&field, kKey));
         const std::string tag = TextOf(Member(Member(&field, kConfig), "tag"));
-        json::Value* answer = given->if_contains(TextOf(Member(&field, kKey)));
-        if (answer && tag.find("date") != std::string::npos && IsEmpty(answer)) *answer = nullptr;
+        if (!key.empty() && tag.find("date") != std::string::npos && IsEmpty(given->if_contains(key)))
+            (*given)[key] = nullptr;
     }
     return answers;
 }

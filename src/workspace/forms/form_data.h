@@ -18,7 +18,7 @@ struct WrongAnswer {
 // The first answer that the form doesn't accept. Everything fits a text that is no form.
 std::optional<WrongAnswer> FindWrongAnswer(std::string_view document, const json::Value& answers);
 
-// The answers with null for each date that was left blank: databases refuse an empty text for one.
+// The answers with null for each date that was left blank or out: databases refuse an empty text for one.
 json::Value WithoutBlankDates(std::string_view document, json::Value answers);
 
 // The document with each field's answer as its default. Throws Error for a text that is no form.

@@ -51,6 +51,8 @@ TEST(FormData, AnswersMustFitTheirFields) {
 TEST(FormData, ABlankDateIsNull) {
     const json::Value answers = json::Parse(R"({"name": "", "day": "", "start": " ", "other": ""})");
     EXPECT_EQ(json::Text(WithoutBlankDates(kForm, answers)), R"({"name":"","day":null,"start":null,"other":""})");
+    EXPECT_EQ(json::Text(WithoutBlankDates(kForm, json::Object{{"name", "Ada"}})),
+              R"({"name":"Ada","day":null,"start":null})");
     EXPECT_EQ(WithoutBlankDates("{", answers), answers);
     EXPECT_EQ(WithoutBlankDates(kForm, nullptr), nullptr);
 }
