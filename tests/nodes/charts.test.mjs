@@ -107,13 +107,18 @@ test("Dropbox gets files of the project, and nothing else", async () => {
   assert.ok(large.equals(dropbox.files.get("/large.bin")));
   assert.ok(readdirSync(space).includes("large.bin"), "the project's own file is gone");
 
+  assert.deepEqual((await send("a,b.txt")).output, ["a,b.txt success"]);
+  assert.deepEqual((await send("a,large.bin")).output, ["a not exist", "large.bin success"]);
+
   const outside = ["../../conf/secret.txt", join(server.folder, "quenrift.db"), "/proc/self/environ"];
   const refused = outside.map((path) => `${path} not exist`);
   const none = await send(outside.join(","));
   assert.deepEqual([none.output, JSON.parse(none.error)], [refused, refused]);
+  assert.equal(none.reason.setting, "local_filepath");
 
   const wrong = await send("large.bin", { cred: await newCredential("old") });
   assert.deepEqual([wrong.output, wrong.error], [["large.bin fail"], '["invalid_access_token/..."]']);
+  assert.deepEqual([wrong.reason.code, wrong.reason.setting], ["token_refused", "cred"]);
   assert.match((await send("a", { cred: -1 })).error, /invalid credential id:-1 in app name:Node $/);
   dropbox.hasPortal = true;
   assert.deepEqual((await send("large.bin")).output, ["large.bin fail"]);

@@ -18,6 +18,8 @@ namespace {
 constexpr std::uint64_t kMaxBytes = std::uint64_t(150) << 20;           // what the service takes at once
 constexpr std::uint64_t kMinBytesPerSecond = std::uint64_t(100) << 10;  // a slower connection counts as dead
 
+constexpr int kUnauthorized = 401;
+
 // JSON in a header: all beyond ASCII is escaped.
 std::string AsciiJson(const json::Value& value) {
     std::string ascii;
@@ -65,13 +67,14 @@ public:
                      .accessToken),
           client_(client),
           scripts_(scripts),
-          folder_(FolderFrom(Settings().Text("dropbox_folder_path"))),
-          paths_(SplitPaths(Settings().Text("local_filepath"))) {}
+          folder_(FolderFrom(Settings().Text("dropbox_folder_path"))) {}
 
     engine::Outcome Run() override {
         json::Array results;
         json::Array failures;
-        for (const std::string& path : paths_) {
+        base::Reason reason = base::Because("other").At("local_filepath");
+        const std::vector<std::string> paths = Paths();
+        for (const std::string& path : paths) {
             const auto file = Open(path);
             if (!file) {
                 Error(path + " is not exist");
@@ -88,14 +91,22 @@ public:
                 Error(fmt::format("dropbox upload file error {}: {}", target, error.what()));
                 results.emplace_back(path + " fail");
                 failures.emplace_back(error.what());
+                reason = base::ReasonOf(error);
+                if (reason.setting != "cred") reason = base::Because("other");
             }
         }
-        if (failures.size() < paths_.size()) return Done(std::move(results));
+        if (failures.size() < paths.size()) return Done(std::move(results));
         const std::string message = json::Text(failures);
-        return Fail(message, base::Because("other").At("local_filepath").Quoting(message), std::move(results));
+        return Fail(message, std::move(reason).Quoting(message), std::move(results));
     }
 
 private:
+    // The name of a file may have a comma.
+    std::vector<std::string> Paths() const {
+        const std::string text = Settings().Text("local_filepath");
+        return Open(text) ? std::vector{text} : SplitPaths(text);
+    }
+
     // Null when there is none that the project's scripts could read.
     std::shared_ptr<const http::FileBody> Open(const std::string& path) const {
         auto found = scripts_.OpenFile(Execution().Record().project, path);
@@ -123,9 +134,13 @@ private:
         if (response.status < 300 && answer) return;
         const json::Value* summary =
             answer && answer->is_object() ? answer->get_object().if_contains("error_summary") : nullptr;
-        if (summary && summary->is_string()) base::ThrowInternal(std::string(summary->get_string()));
-        base::ThrowInternal(fmt::format("Dropbox answered with status {}: {}", response.status,
-                                        base::FirstCharacters(base::ToUtf8(response.body), 500)));
+        std::string message = summary && summary->is_string()
+                                  ? std::string(summary->get_string())
+                                  : fmt::format("Dropbox answered with status {}: {}", response.status,
+                                                base::FirstCharacters(base::ToUtf8(response.body), 500));
+        if (response.status == kUnauthorized)
+            base::ThrowInternal(std::move(message), base::Because("token_refused").At("cred"));
+        base::ThrowInternal(std::move(message));
     }
 
     const std::string address_;
@@ -133,7 +148,6 @@ private:
     http::Client& client_;
     scripts::Runner& scripts_;
     const std::string folder_;  // ends with a slash
-    const std::vector<std::string> paths_;
 };
 
 }  // namespace
