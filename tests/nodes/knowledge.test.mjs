@@ -89,6 +89,38 @@ test("a question finds its passages, also in Chinese, and after a restart", asyn
   assert.match((await ask(4711, "x")).error, /failed to get knowledge base \(id=4711\)/);
 });
 
+const handbook = `Rentals. Bring an identity card and leave a deposit of 80 euros. You get it back when the bicycle is returned without damage.
+
+Punctures. If you get a flat tyre on the way, call the number on the frame. Within the city somebody comes by with a van.
+
+Brakes. Squealing brakes are usually only dirty. Wipe the discs with alcohol, and never put oil on them.
+
+Locks. If you lose the key, we open the lock for 15 euros, provided that you can show the contract.
+
+Routes. The path along the river is flat and suits beginners. The way across the hills climbs 600 metres into the gravel.
+
+Vouchers. Gift vouchers are valid for three years and can be used in every shop. What is left can't be exchanged for money.
+
+Inspections. A yearly inspection costs 49 euros and takes two days. It covers the gears, the bearings and a test ride.
+
+Employees. Whoever is ill phones the manager before the shift begins. A doctor's note is needed from the third day on.`;
+
+test("with a minimum match, telling words find a passage, and a question about something else finds none", async () => {
+  const { id } = await add("handbook.txt", handbook, { scoreThreshold: 0.3, topK: 5 });
+  for (const [question, answer] of [
+    ["I have a flat tyre, who can help me?", /call the number/],
+    ["Why do my brakes make such a noise?", /only dirty/],
+    ["I lost my key, what now?", /we open the lock/],
+    ["Which route is good for beginners?", /along the river/],
+    ["How long is a gift voucher valid?", /three years/],
+    ["When do I have to hand in a doctor's note?", /third day/],
+    ["How do I bake sourdough bread?", /^$/],
+    ["What does my printer want to show me by error 0x61?", /^$/],
+    ["Can you translate this sentence into French?", /^$/],
+  ])
+    assert.match((await ask(id, question)).output.content, answer, question);
+});
+
 test("two bases of one text share their files until the last one is deleted", async () => {
   const text = `${manual} Ask twice.`;
   const [first, second] = [await add("a.txt", text), await add("b.txt", text, { name: "Again" })];
@@ -157,6 +189,7 @@ test("what can't be read or embedded leaves nothing behind, and the reason is to
     ["program", Buffer.from([0x7f, 0x45, 0x4c, 0x46, 0, 1, 2]), {}, /appears to be binary/],
     ["broken.pdf", "%PDF-1.7 nothing", {}, /PDF can't be read/],
     ["bomb.docx", "PK\x03\x04 nothing", {}, /document can't be read/],
+    ["letter.txt", "{\\rtf1\\ansi Dear {\\b Ada}\\par}", {}, /appears to be RTF/],
     ["long.txt", "word ".repeat(50_000), { chunkSize: 1 }, /more than 100000 passages/],
     ["ok.txt", "Some text", { llmCredId: bad }, /401.*Incorrect API key/],
     ["ok.txt", "Some text", { llmCredId: kimi }, /no model for knowledge bases/],
@@ -179,13 +212,40 @@ test("documents of each form are read", async () => {
     }
     execFileSync(
       "python3",
-      ["-m", "zipfile", "-c", join(folder, name), ...Object.keys(files).map((path) => path.split("/")[0])],
+      ["-m", "zipfile", "-c", join(folder, name), ...new Set(Object.keys(files).map((path) => path.split("/")[0]))],
       { cwd: folder },
     );
     return readFileSync(join(folder, name));
   };
-  const paragraph = (text) => `<w:p><w:r><w:t>${text}</w:t></w:r></w:p>`;
-  const document = `<w:document xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><w:body>${paragraph("Trees &amp; bushes")}${paragraph("grow")}</w:body></w:document>`;
+  const word = (root, content) =>
+    `<w:${root} xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main">${content}</w:${root}>`;
+  const paragraph = (text, more = "") => `<w:p><w:r><w:t>${text}</w:t></w:r>${more}</w:p>`;
+  const refer = (kind, id) => `<w:r><w:${kind}Reference w:id="${id}"/></w:r>`;
+  const row = (...cells) => `<w:tr>${cells.map((cell) => `<w:tc>${cell}</w:tc>`).join("")}</w:tr>`;
+  const trees = {
+    "word/document.xml": word(
+      "document",
+      `<w:body>${paragraph("Trees &amp; bushes", refer("footnote", 2) + refer("endnote", 2))}
+        <w:tbl>${row(paragraph("Tree"), paragraph("Height"), paragraph("Leaves"))}
+          ${row(paragraph("Oak") + paragraph("(old)", refer("footnote", 3)), "<w:p/>", paragraph("lobed"))}
+          ${row(`<w:tbl>${row(paragraph("Red"), paragraph("beech"))}</w:tbl><w:p/>`, paragraph("30 m"), "<w:p/>")}
+        </w:tbl>${paragraph("grow", refer("footnote", 9))}</w:body>`,
+    ),
+    "word/footnotes.xml": word(
+      "footnotes",
+      `<w:footnote w:type="separator" w:id="-1"><w:p><w:r><w:separator/></w:r></w:p></w:footnote>
+        <w:footnote w:id="2">${paragraph(" Not in pots.")}</w:footnote>
+        <w:footnote w:id="3">${paragraph("Over 200 years.")}${paragraph("Protected.")}</w:footnote>`,
+    ),
+    "word/endnotes.xml": word("endnotes", `<w:endnote w:id="2">${paragraph("See the map.")}</w:endnote>`),
+  };
+  const treesText = `Trees & bushes
+Not in pots.
+See the map.
+Tree\tHeight\tLeaves
+Oak (old) Over 200 years. Protected.\t\tlobed
+Red beech\t30 m\t
+grow`;
   const stream = "BT /F1 24 Tf 72 720 Td (Rivers flow) Tj ET";
   const pdf = `%PDF-1.4
 1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj
@@ -199,7 +259,7 @@ trailer<</Root 1 0 R>>`;
     <script>document.write("<p>no</p>")</script><p>Apples &amp;
     <b>pears</b><table><tr><td>are<td>ripe<tr><td>in<td>may</table></body></html>`;
   for (const [name, content, expected] of [
-    ["trees.docx", zip("trees.docx", { "word/document.xml": document }), "Trees & bushes\ngrow"],
+    ["trees.docx", zip("trees.docx", trees), treesText],
     ["rivers.pdf", pdf, "Rivers flow"],
     ["old.txt", Buffer.from([0xca, 0xfd, 0xbe, 0xdd]), "数据"],
     ["western.txt", Buffer.from("Björn grüßt Köln", "latin1"), "Björn grüßt Köln"],

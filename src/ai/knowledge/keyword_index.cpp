@@ -2,6 +2,11 @@
 
 #include <fmt/format.h>
 
+#include <boost/algorithm/string/join.hpp>
+
+#include <algorithm>
+#include <map>
+
 #include "ai/knowledge/terms.h"
 #include "base/crypto/crypto.h"
 #include "base/files/files.h"
@@ -43,6 +48,43 @@ void Replace(storage::Database& database, const std::string& base, const std::ve
     });
 }
 
+// How much of the question a row holds.
+struct Held {
+    std::size_t words = 0;
+    bool hasRareWord = false;
+
+    // A question about something else often shares one word with a base, such as "cost".
+    bool IsTelling(std::size_t all) const { return words == all || (hasRareWord && words * 3 >= all); }
+};
+
+std::vector<WordMatch> FindWords(storage::Connection& connection, const std::string& base,
+                                 const std::vector<std::string>& words, std::size_t count) {
+    constexpr std::int64_t kRare = 6;  // one passage in so many
+
+    const auto holding = [&](const std::string& some) { return fmt::format("{} AND content:({})", base, some); };
+    const auto best = connection.List<std::int64_t>(
+        "select rowid from chunk where chunk match ? order by bm25(chunk, 0, 0, 1) limit ?",
+        holding(boost::join(words, " OR ")), count);
+    const auto chunks =
+        connection.Value<std::int64_t>("select count(*) from chunk where chunk match ?", base).value_or(0);
+    std::map<std::int64_t, Held> held;
+    for (const std::int64_t row : best) held[row];
+    for (const std::string& word : words) {
+        const auto rows = connection.List<std::int64_t>("select rowid from chunk where chunk match ?", holding(word));
+        const bool is_rare = std::ssize(rows) <= std::max<std::int64_t>(chunks / kRare, 1);
+        for (const std::int64_t row : rows)
+            if (const auto found = held.find(row); found != held.end()) {
+                ++found->second.words;
+                found->second.hasRareWord |= is_rare;
+            }
+    }
+    std::vector<WordMatch> matches;
+    for (const std::int64_t row : best)
+        matches.push_back({connection.Value<std::int64_t>("select id from chunk where rowid=?", row).value_or(0),
+                           held[row].IsTelling(words.size())});
+    return matches;
+}
+
 }  // namespace
 
 std::shared_lock<std::shared_mutex> KeywordIndex::Open() {
@@ -82,19 +124,16 @@ void KeywordIndex::Remove(const std::string& base) {
     });
 }
 
-std::vector<std::int64_t> KeywordIndex::Find(const std::string& base, std::string_view query, std::size_t count,
-                                             const std::function<std::vector<Chunk>()>& chunks) {
-    std::string words;
+std::vector<WordMatch> KeywordIndex::Find(const std::string& base, std::string_view query, std::size_t count,
+                                          const std::function<std::vector<Chunk>()>& chunks) {
+    std::vector<std::string> words;
     for (const std::string& term : TermsOf(query))
-        words += fmt::format(R"({}"{}")", words.empty() ? "" : " OR ", base::WithSpreadCharacters(term));
+        words.push_back(fmt::format("\"{}\"", base::WithSpreadCharacters(term)));
     if (words.empty()) return {};
     return Use([&](storage::Database& database) {
         if (!Has(database, base)) Replace(database, base, chunks());
-        return database.Read([&](storage::Connection& connection) {
-            return connection.List<std::int64_t>(
-                "select id from chunk where chunk match ? order by bm25(chunk, 0, 0, 1) limit ?",
-                fmt::format("{} AND content:({})", Named(base), words), count);
-        });
+        return database.Read(
+            [&](storage::Connection& connection) { return FindWords(connection, Named(base), words, count); });
     });
 }
 

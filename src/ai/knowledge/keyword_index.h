@@ -14,6 +14,14 @@
 
 namespace ai {
 
+struct WordMatch {
+    std::int64_t chunk = 0;
+    // Whether the words alone say that it is about the question.
+    bool isTelling = false;
+
+    bool operator==(const WordMatch&) const = default;
+};
+
 // Finds the chunks of knowledge bases by their words. Its file belongs to this process alone and may be deleted at any
 // time: what is missing there is indexed again from the bases themselves. A damaged one is made anew.
 class KeywordIndex {
@@ -24,10 +32,9 @@ public:
     void Index(const std::string& base, const std::vector<Chunk>& chunks);
     void Remove(const std::string& base);
 
-    // The ids of the chunks that hold some of the words, the best first. A base that is missing gets its `chunks`
-    // first.
-    std::vector<std::int64_t> Find(const std::string& base, std::string_view query, std::size_t count,
-                                   const std::function<std::vector<Chunk>()>& chunks);
+    // The chunks that hold some of the words, the best first. A base that is missing gets its `chunks` first.
+    std::vector<WordMatch> Find(const std::string& base, std::string_view query, std::size_t count,
+                                const std::function<std::vector<Chunk>()>& chunks);
 
 private:
     template <class Work>

@@ -17,13 +17,12 @@ using Ids = std::vector<std::int64_t>;
 
 TEST(Terms, AreWordsAndPairsOfCharacters) {
     using Texts = std::vector<std::string>;
-    EXPECT_EQ(TermsOf("How do I restart nginx?"), (Texts{"How", "I", "do", "nginx", "restart"}));
+    EXPECT_EQ(TermsOf("How do I restart Nginx? Restart!"), (Texts{"nginx", "restart"}));
+    EXPECT_EQ(TermsOf("Как это работает?"), Texts{"работает"});
+    EXPECT_EQ(TermsOf("How are you?"), Texts());
     EXPECT_EQ(TermsOf("重启nginx服务"), (Texts{"nginx", "服务", "重启"}));
     EXPECT_EQ(TermsOf("数据库。"), (Texts{"据库", "数据"}));
     EXPECT_EQ(TermsOf(" \"*- 。"), Texts());
-    EXPECT_TRUE(HoldsAllTerms("To restart Nginx, ask.", "RESTART nginx"));
-    EXPECT_FALSE(HoldsAllTerms("To restart it", "restart nginx"));
-    EXPECT_FALSE(HoldsAllTerms("anything", "?!"));
 }
 
 const std::vector<Chunk> kChunks = {{0, "The server restarts by itself."},
@@ -33,24 +32,47 @@ const std::vector<Chunk> kChunks = {{0, "The server restarts by itself."},
 std::vector<Chunk> None() { return {}; }
 std::vector<Chunk> All() { return kChunks; }
 
+Ids Find(KeywordIndex& index, const std::string& base, std::string_view query, std::size_t count,
+         const std::function<std::vector<Chunk>()>& chunks) {
+    Ids ids;
+    for (const WordMatch& one : index.Find(base, query, count, chunks)) ids.push_back(one.chunk);
+    return ids;
+}
+
 TEST(KeywordIndex, FindsTheWordsOfOneBase) {
     const storage::TestDatabase home;
     const auto file = home.Folder() / "fts" / "fts.db";
     KeywordIndex index(file);
-    EXPECT_EQ(index.Find("p/1", "server", 5, None), Ids());
+    EXPECT_EQ(Find(index, "p/1", "server", 5, None), Ids());
     index.Index("p/1", {{7, "the server of an older version"}});
     index.Index("p/1", kChunks);
-    EXPECT_EQ(index.Find("p/1", "server night", 5, None), (Ids{2, 0}));
-    EXPECT_EQ(index.Find("p/1", "server night", 1, None), Ids{2});
-    EXPECT_EQ(index.Find("p/1", "备份", 5, None), Ids{1});
-    EXPECT_EQ(index.Find("p/1", "份备", 5, None), Ids());
+    EXPECT_EQ(Find(index, "p/1", "server night", 5, None), (Ids{2, 0}));
+    EXPECT_EQ(Find(index, "p/1", "server night", 1, None), Ids{2});
+    EXPECT_EQ(Find(index, "p/1", "备份", 5, None), Ids{1});
+    EXPECT_EQ(Find(index, "p/1", "份备", 5, None), Ids());
     for (const char* hostile : {"", "\"", "content:x OR *", "NEAR(a b)", "base"})
-        EXPECT_EQ(index.Find("p/1", hostile, 5, None), Ids()) << hostile;
+        EXPECT_EQ(Find(index, "p/1", hostile, 5, None), Ids()) << hostile;
 
-    EXPECT_EQ(index.Find("q/1", "night", 5, All), Ids{2});
+    EXPECT_EQ(Find(index, "q/1", "night", 5, All), Ids{2});
     index.Remove("p/1");
-    EXPECT_EQ(index.Find("p/1", "night", 5, None), Ids());
-    EXPECT_EQ(KeywordIndex(file).Find("q/1", "night", 5, None), Ids{2});
+    EXPECT_EQ(Find(index, "p/1", "night", 5, None), Ids());
+    KeywordIndex opened(file);
+    EXPECT_EQ(Find(opened, "q/1", "night", 5, None), Ids{2});
+}
+
+TEST(KeywordIndex, TellsWhetherAPassageIsAboutTheQuestion) {
+    const storage::TestDatabase home;
+    KeywordIndex index(home.Folder() / "fts.db");
+    index.Index("p/1", {{0, "The server sends emails, and the costs are shown."},
+                        {1, "Type the password of the server."},
+                        {2, "The server's certificate lasts for a year."}});
+    index.Index("p/2", {{0, "A certificate of another base, with a password"}});
+    for (const auto& [question, matches] : std::initializer_list<std::pair<const char*, std::vector<WordMatch>>>{
+             {"When must I renew the certificate?", {{2, true}}},
+             {"server", {{1, true}, {2, true}, {0, true}}},                     // holds all of it
+             {"server address", {{1, false}, {2, false}, {0, false}}},          // which every passage speaks of
+             {"What are the costs of milk, bread and butter?", {{0, false}}}})  // one word among four
+        EXPECT_EQ(index.Find("p/1", question, 5, None), matches) << question;
 }
 
 // Its first page says what the file is and which tables it has, and the rest holds the words.
@@ -67,7 +89,7 @@ TEST(KeywordIndex, ADamagedFileIsMadeAnew) {
             std::fstream(file, std::ios::in | std::ios::out | std::ios::binary).seekp(sound)
                 << std::string(size - sound, 'x');
             if (!index) index = std::make_unique<KeywordIndex>(file);
-            EXPECT_EQ(index->Find("p/1", "night", 5, All), Ids{2}) << sound << is_open;
+            EXPECT_EQ(Find(*index, "p/1", "night", 5, All), Ids{2}) << sound << is_open;
         }
 }
 

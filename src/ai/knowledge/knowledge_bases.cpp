@@ -4,11 +4,11 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 
 #include "accounts/credentials/credentials.h"
 #include "ai/knowledge/document_text.h"
 #include "ai/knowledge/qdrant.h"
-#include "ai/knowledge/terms.h"
 #include "base/crypto/crypto.h"
 #include "base/log/log.h"
 #include "base/text/utf8.h"
@@ -339,7 +339,7 @@ std::vector<Nearest> KnowledgeBases::Find(const Opened& base, std::size_t count,
     return found;
 }
 
-std::vector<std::int64_t> KnowledgeBases::FindWords(const Opened& base, std::size_t count) {
+std::vector<WordMatch> KnowledgeBases::FindWords(const Opened& base, std::size_t count) {
     return keywords_.Find(KeywordName(base.row), base.query, count, [&] { return base.files.Chunks(); });
 }
 
@@ -369,9 +369,11 @@ SearchKnowledgeResponse KnowledgeBases::Retrieve(const std::string& project, std
     }
     place = kRankOffset;
     std::vector<std::int64_t> only_by_words;
-    for (const std::int64_t chunk : FindWords(base, wanted * kCandidates)) {
-        ranks[chunk] += 1 / ++place;
-        if (!scores.contains(chunk)) only_by_words.push_back(chunk);
+    std::set<std::int64_t> telling;  // these count whatever their score
+    for (const WordMatch& one : FindWords(base, wanted * kCandidates)) {
+        ranks[one.chunk] += 1 / ++place;
+        if (one.isTelling) telling.insert(one.chunk);
+        if (!scores.contains(one.chunk)) only_by_words.push_back(one.chunk);
     }
     if (!only_by_words.empty())
         for (const Nearest& one : Find(base, only_by_words.size(), only_by_words)) scores[one.row] = one.score;
@@ -383,9 +385,8 @@ SearchKnowledgeResponse KnowledgeBases::Retrieve(const std::string& project, std
     for (const auto& [rank, chunk] : order) {
         if (response.results.size() == wanted) break;
         const double score = scores[chunk];
-        std::string content = base.files.ChunkAt(chunk).content;
-        if (score >= base.row.scoreThreshold || HoldsAllTerms(content, query))
-            response.results.push_back({score, std::move(content)});
+        if (score >= base.row.scoreThreshold || telling.contains(chunk))
+            response.results.push_back({score, base.files.ChunkAt(chunk).content});
     }
     return response;
 }

@@ -88,7 +88,7 @@ private:
     void RemoveIfUnused(const Knowledge& knowledge);
     Opened Open(const std::string& project, std::int64_t id, const std::string& query, const std::stop_token& stop);
     std::vector<Nearest> Find(const Opened& base, std::size_t count, const std::vector<std::int64_t>& only = {});
-    std::vector<std::int64_t> FindWords(const Opened& base, std::size_t count);
+    std::vector<WordMatch> FindWords(const Opened& base, std::size_t count);
 
     storage::Databases& databases_;
     state::Locks& locks_;
