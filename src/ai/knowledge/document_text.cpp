@@ -12,6 +12,8 @@
 
 #include <chrono>
 #include <csignal>
+#include <map>
+#include <utility>
 
 #include "ai/knowledge/html_text.h"
 #include "base/files/file.h"
@@ -97,21 +99,88 @@ std::string ReadPdf(std::string_view content, bool marks_pages) {
     return text;
 }
 
-// A line for each paragraph.
-std::string ReadDocx(workspace::ZipArchive& archive) {
-    std::string text;
-    workspace::XmlStream xml(archive.Open("word/document.xml"));
-    bool in_run = false;
-    bool in_text = false;
-    while (xml.Next()) {
-        if (xml.Begins("r") || xml.Ends("r")) in_run = xml.Begins("r");
-        else if (xml.Begins("t") || xml.Ends("t")) in_text = xml.Begins("t");
-        else if (xml.Ends("p")) Append(text, "\n");
-        else if (in_run && xml.Begins("tab")) Append(text, "\t");
-        else if (in_run && (xml.Begins("br") || xml.Begins("cr"))) Append(text, "\n");
-        else if (in_text) Append(text, xml.Text());
+// Of a DOCX, by their kind and id.
+using Notes = std::map<std::string, std::string>;
+
+// The text of a DOCX: a line for each paragraph and for each row of a table, with tabs between its cells. Notes follow
+// the paragraph that refers to them.
+class DocxText {
+public:
+    explicit DocxText(const Notes& notes) : notes_(notes) {}
+
+    void Take(const workspace::XmlStream& xml) {
+        if (xml.Begins("r") || xml.Ends("r")) in_run_ = xml.Begins("r");
+        else if (xml.Begins("t") || xml.Ends("t")) in_text_ = xml.Begins("t");
+        else if (xml.Begins("tc")) ++cells_;
+        else if (xml.Ends("tc")) EndCell();
+        else if (xml.Ends("tr")) EndRow();
+        else if (xml.Ends("p")) EndParagraph();
+        else if (xml.Begins("footnoteReference")) cited_.push_back("footnote" + xml.Attribute("id"));
+        else if (xml.Begins("endnoteReference")) cited_.push_back("endnote" + xml.Attribute("id"));
+        else if (in_run_ && xml.Begins("tab")) Append(text_, cells_ > 0 ? " " : "\t");
+        else if (in_run_ && (xml.Begins("br") || xml.Begins("cr"))) EndLine();
+        else if (in_text_) Append(text_, xml.Text());
     }
-    return text;
+
+    std::string Release() { return std::exchange(text_, {}); }
+
+private:
+    void EndLine() { Append(text_, cells_ > 0 ? " " : "\n"); }
+
+    void EndParagraph() {
+        EndLine();
+        for (const std::string& key : std::exchange(cited_, {})) {
+            const auto note = notes_.find(key);
+            if (note == notes_.end()) continue;
+            Append(text_, cells_ > 0 ? boost::replace_all_copy(note->second, "\n", " ") : note->second);
+            EndLine();
+        }
+    }
+
+    // A table within a cell belongs to its line.
+    void EndCell() {
+        --cells_;
+        while (text_.ends_with(' ')) text_.pop_back();
+        Append(text_, cells_ > 0 ? " " : "\t");
+    }
+
+    void EndRow() {
+        if (cells_ > 0) return;
+        if (text_.ends_with('\t')) text_.pop_back();
+        Append(text_, "\n");
+    }
+
+    const Notes& notes_;
+    std::string text_;
+    std::vector<std::string> cited_;  // in this paragraph
+    std::size_t cells_ = 0;           // around this place, one within the other
+    bool in_run_ = false;
+    bool in_text_ = false;
+};
+
+Notes ReadNotes(workspace::ZipArchive& archive) {
+    Notes notes;
+    for (const std::string kind : {"footnote", "endnote"}) {
+        const std::string entry = fmt::format("word/{}s.xml", kind);
+        if (!archive.Has(entry)) continue;
+        workspace::XmlStream xml(archive.Open(entry));
+        DocxText text(notes);
+        std::string id;
+        while (xml.Next()) {
+            if (xml.Begins(kind)) id = xml.Attribute("id");
+            else if (xml.Ends(kind)) notes[kind + id] = base::Trim(text.Release());
+            else text.Take(xml);
+        }
+    }
+    return notes;
+}
+
+std::string ReadDocx(workspace::ZipArchive& archive) {
+    const Notes notes = ReadNotes(archive);
+    DocxText text(notes);
+    workspace::XmlStream xml(archive.Open("word/document.xml"));
+    while (xml.Next()) text.Take(xml);
+    return text.Release();
 }
 
 std::string ReadMarkup(std::string_view content) {
@@ -140,12 +209,16 @@ std::string ReadWorkbook(std::string_view content) {
     return text;
 }
 
+[[noreturn]] void RefuseKind(std::string_view kind, const std::string& name) {
+    base::ThrowInternal(
+        fmt::format("file appears to be {}, only text files, PDF, DOCX and XLSX are supported: {}", kind, name),
+        base::OnPages("knowledge.wrong_kind"));
+}
+
 std::string ReadPlain(const std::string& name, std::string_view content) {
     const bool is_wide = content.starts_with("\xFF\xFE") || content.starts_with("\xFE\xFF");  // in UTF-16
-    if (!is_wide && content.find('\0') != content.npos)
-        base::ThrowInternal(
-            fmt::format("file appears to be binary, only text files, PDF, DOCX and XLSX are supported: {}", name),
-            base::OnPages("knowledge.wrong_kind"));
+    if (!is_wide && content.find('\0') != content.npos) RefuseKind("binary", name);
+    if (content.starts_with("{\\rtf")) RefuseKind("RTF", name);  // its text lies between thousands of commands
     return IsHtml(name, content) ? TextOfHtml(base::DecodePage(content)) : base::DecodeText(content);
 }
 
