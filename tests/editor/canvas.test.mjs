@@ -178,13 +178,28 @@ test("a note is written, resized and moved", async () => {
   assert.deepEqual(stickyNotes, [{ ...note, content: "Ask Ida", x: 50, y: 140, width: 250, height: 120 }]);
 });
 
-test("a start is exchanged for another one", async () => {
-  await workflows.open(page, chain());
+test("a start is exchanged for another one, which leads on and is read as the old one was", async () => {
+  const reads = step("Two", [2, 0], ["One"], "workflow-output", { workflow_output: "{{Begin.output.0}}" });
+  await workflows.open(page, [start("One"), step("One", [1, 0], ["Two"]), reads]);
+  await button("Add a node").click();
+  await page.getByRole("searchbox", { name: "Search" }).fill("schedule");
+  await expectVisible(page.getByText("this one begins with “Begin”").and(page.locator(".soft")));
   await card(page, "Begin").click();
   await press("Delete");
   await button("Choose a start").click();
   await take("schedule");
-  assert.deepEqual((await workflows.saved(page)).ways, ["One > Two", "Schedule > One"]);
+  const { ways, named } = await workflows.saved(page);
+  assert.deepEqual(ways, ["One > Two", "Schedule > One", "Two > One"]);
+  assert.deepEqual([named.Schedule.instId, named.Schedule.positions], ["Begin", [0, 0]]);
+});
+
+test("a node follows the start that was chosen with a double click", async () => {
+  await page.goto("about:blank");
+  await page.goto("/#/workflow/new");
+  await page.getByRole("button", { name: /^Start by hand/ }).dblclick();
+  await press("+");
+  await take("do nothing");
+  assert.deepEqual((await workflows.saved(page)).ways, ["Start by hand > Do nothing"]);
 });
 
 test("of 500 nodes only those in view are drawn whole, and all can be reached and moved", async () => {

@@ -12,7 +12,7 @@ export function reach(ids: string[], next: Step, open: (id: string) => boolean =
 // The same without those that are `seen`, each behind all that it leads to.
 export function inDepth(ids: string[], next: Step, seen: Set<string>): string[] {
   const left = new Set<string>();
-  const path = [...ids];
+  const path = ids.filter((id) => !seen.has(id));
   while (path.length > 0) {
     const id = path.at(-1)!;
     if (!seen.has(id)) {

@@ -4,6 +4,14 @@ import { beginsWithForm, formKey } from "./forms/formNodes";
 import { findType, isApi, nodeTypes, typeTitle, wayOf } from "./nodeTypes";
 import { sampleCall } from "./samples";
 
+// "Loop 2" when there is a "Loop".
+export function freeName(wanted: string, taken: Set<string>): string {
+  const stem = wanted.replace(/ \d+$/, "");
+  let found = wanted;
+  for (let number = 2; taken.has(found); ++number) found = `${stem} ${number}`;
+  return found;
+}
+
 // Hands out ids and names that nothing in the workflow has, and none of them twice.
 export function namerFor({ apps, stickyNotes = [] }: Workflow) {
   const ids = new Set([...apps.map((node) => node.instId), ...stickyNotes.map((note) => note.id)]);
@@ -18,9 +26,7 @@ export function namerFor({ apps, stickyNotes = [] }: Workflow) {
   }
 
   function name(wanted: string): string {
-    const stem = wanted.replace(/ \d+$/, "");
-    let found = wanted;
-    for (let number = 2; names.has(found); ++number) found = `${stem} ${number}`;
+    const found = freeName(wanted, names);
     names.add(found);
     return found;
   }

@@ -124,7 +124,9 @@ export function useGestures(editor: Editor, lineAt: (point: Point) => Line | und
     if (id) return carrying(id, from, adds);
     if (adds) return framing(from);
     return {
-      click() {
+      click(again) {
+        // What the first click has selected may have moved away, or has only come by it.
+        if (again) return;
         editor.select([]);
         if (!editor.readOnly) editor.line.value = lineAt(from)?.id ?? "";
       },

@@ -1,7 +1,7 @@
 import { computed, ref, shallowRef, watch } from "vue";
 import type { History } from "../../state/useHistory";
 import { isFree, outletsOf } from "../../workflow/connections";
-import type { Workflow } from "../../workflow/document";
+import { liveStart, type Node, type Workflow } from "../../workflow/document";
 import { clip, paste, type Clip } from "../../workflow/drawing/copying";
 import { addNode, addNote, remove, type Target } from "../../workflow/drawing/editing";
 import { around, boxesOf, headHeight, nodeWidth, type Point } from "../../workflow/drawing/geometry";
@@ -16,6 +16,7 @@ export function useDrawing(
   selection: Selection & { select(ids: string[]): void },
   view: View,
   readOnly: boolean,
+  forget: (id: string) => void,
 ) {
   const workflow = history.value;
   const { selected, node, select } = selection;
@@ -24,6 +25,16 @@ export function useDrawing(
   const paletteOpen = ref(false);
   // The note that is being written.
   const writing = ref("");
+  // The start that was deleted, until there is another one.
+  let formerStart: Node | undefined;
+  watch(
+    workflow,
+    (now, before) => {
+      const isGone = now.apps.length > 0 && !liveStart(now);
+      formerStart = isGone ? (liveStart(before) ?? formerStart) : undefined;
+    },
+    { flush: "sync" },
+  );
 
   // Where the next node goes: where that was asked, else behind the selected one, else wherever there is room.
   const target = computed<Target>(() => {
@@ -40,7 +51,8 @@ export function useDrawing(
   function add(template: string, where = target.value) {
     // A workflow grows to the right of its first node.
     const x = workflow.value.apps.length > 0 ? view.middle().x - nodeWidth / 2 : view.seen.value.x + 32;
-    const added = addNode(workflow.value, template, where, { x, y: view.middle().y - headHeight / 2 });
+    const added = addNode(workflow.value, template, where, { x, y: view.middle().y - headHeight / 2 }, formerStart);
+    forget(added.id);
     take(added.workflow, [added.id]);
     void selection.focus(added.id);
   }

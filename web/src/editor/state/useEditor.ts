@@ -84,6 +84,12 @@ export function provideEditor(first: Workflow, readOnly: boolean) {
   const known = useForms(unmoved, () => resources.known.value.forms);
   const values = useValues(workflow, run, known, () => resources.known.value);
 
+  // A new node may have the id of a deleted one, but not its results.
+  function forget(id: string) {
+    run.states.delete(id);
+    values.forget(id);
+  }
+
   const setNode = (id: string, change: (node: Node) => Partial<Node>, same?: string) =>
     history.change(changeNode(workflow.value, id, change), same && `${id} ${same}`);
 
@@ -134,7 +140,7 @@ export function provideEditor(first: Workflow, readOnly: boolean) {
     run,
     view,
     ...selection,
-    ...useDrawing(history, { ...selection, select }, view, readOnly),
+    ...useDrawing(history, { ...selection, select }, view, readOnly, forget),
     comparison,
     side,
     workflowId,

@@ -121,10 +121,16 @@ export function useValues(
     if (needed.value && !run.open.value && ran) complete(ran).catch(() => {});
   });
 
+  function forget(id: string) {
+    given.value = new Map([...given.value].filter(([other]) => other !== id));
+    if (!ranBefore.value) return;
+    ranBefore.value = { ...ranBefore.value, apps: ranBefore.value.apps.filter(({ instId }) => instId !== id) };
+  }
+
   function need() {
     needed.value = true;
     void recall();
   }
 
-  return { latest, recall, need, valueOf, outputFor };
+  return { latest, recall, need, forget, valueOf, outputFor };
 }

@@ -11,30 +11,37 @@ export interface Target extends Partial<Outlet> {
   at?: Point;
 }
 
-// A node that followed at the target follows the new one. Without any target it stands near `otherwise`.
+// A node that followed at the target follows the new one. Without any target it stands near `otherwise`. A start takes the
+// place of `former`, the one that was deleted, with its connections and its id, by which others read its output.
 export function addNode(
   workflow: Workflow,
   template: string,
   target: Target,
   otherwise: Point,
+  former?: Node,
 ): { workflow: Workflow; id: string } {
-  const node = newNode(workflow, template);
+  const replaced = findType(template)?.starts ? former : undefined;
+  const node = { ...newNode(workflow, template), ...(replaced && { instId: replaced.instId }) };
   const id = node.instId;
   const before = target.from && !begins(template) ? findNode(workflow, target.from) : undefined;
   const outlet = target.outlet ?? "";
   const pushed = before && (takesSeveral(before, outlet) ? target.to : followers(before, outlet)[0]);
-  // A new start node is connected to the first node that nothing reaches.
-  const first = findType(template)?.starts ? firstUnreached(workflow) : undefined;
+  const left = (replaced ? connectionsOf(replaced) : []).map(({ to }) => to).filter((to) => findNode(workflow, to));
+  // Any other new start is connected to the first node that nothing reaches.
+  const first = findType(template)?.starts && left.length === 0 ? firstUnreached(workflow) : undefined;
 
-  const near = before ? placeBehind(before, outlet) : first ? minus(placeOf(first), { x: column, y: 0 }) : otherwise;
-  const wanted = target.at ?? near;
+  const behind = before && placeBehind(before, outlet);
+  const near = behind ?? (replaced ? placeOf(replaced) : first && minus(placeOf(first), { x: column, y: 0 }));
+  const wanted = target.at ?? near ?? otherwise;
   let changed = pushed ? makeRoom(workflow, pushed, wanted.x) : workflow;
   const { x, y } = freePlace(changed, { ...boxOf(node), ...wanted });
   changed = { ...changed, apps: [...changed.apps, { ...node, positions: [x, y] }] };
   if (before) changed = connect(changed, { from: before.instId, outlet, to: id });
   if (pushed) changed = disconnect(changed, { from: before.instId, outlet, to: pushed });
-  const next = pushed ?? first?.instId;
-  if (next) changed = connect(changed, { from: id, outlet: outletsOf(node)[0], to: next });
+  const [own] = outletsOf(node);
+  const next = [pushed ?? first?.instId ?? left].flat();
+  for (const to of takesSeveral(node, own) ? next : next.slice(0, 1))
+    changed = connect(changed, { from: id, outlet: own, to });
   return { workflow: changed, id };
 }
 
