@@ -93,6 +93,22 @@ function contentPolicy(): Plugin {
   };
 }
 
+// Browsers show nothing of what stands behind a style sheet that is on its way. So the sign that the page is opening comes
+// first. The scripts wait for the style sheet all the same.
+function signFirst(): Plugin {
+  return {
+    name: "sign-first",
+    apply: "build",
+    transformIndexHtml: {
+      order: "post",
+      handler(html) {
+        const [sheet] = html.match(/ *<link rel="stylesheet"[^>]*>\n/)!;
+        return html.replace(sheet, "").replace("  </body>", `${sheet}  </body>`);
+      },
+    },
+  };
+}
+
 // The bundle has a second entrance, which shows the same editor.
 function previewPage(): Plugin {
   return {
@@ -125,9 +141,11 @@ const server = process.env.QUENRIFT_URL ?? "http://127.0.0.1:9981";
 
 export default defineConfig({
   base: "./",
-  plugins: [vue(), elementParts(), nodeTypes(), contentPolicy(), gzipTwins(), previewPage()],
+  plugins: [vue(), elementParts(), nodeTypes(), contentPolicy(), signFirst(), gzipTwins(), previewPage()],
   build: {
     target: "es2022",
+    // Safari knows some properties only by a name of its own, which the build adds for it.
+    cssTarget: ["es2022", "safari16.4"],
     assetsInlineLimit: 0,
     // The charts, which only the pages that draw some load.
     chunkSizeWarningLimit: 600,

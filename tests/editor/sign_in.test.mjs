@@ -7,6 +7,24 @@ let browser;
 
 withEditor((given) => ({ server, browser } = given));
 
+test("while the page is on its way there is a sign of it", async () => {
+  const page = await browser.person();
+  const sign = page.getByRole("progressbar", { name: "Quenrift" });
+  let arrive;
+  const isThere = new Promise((resolve) => (arrive = resolve));
+  await page.route(/\/(js|css)\/main-/, async (route) => {
+    await isThere;
+    await route.continue();
+  });
+  await page.goto("/", { waitUntil: "commit" });
+  await expectVisible(sign);
+  // What stands behind a style sheet isn't painted before that has come.
+  await page.waitForFunction(() => performance.getEntriesByName("first-paint").length > 0);
+  arrive();
+  await expectVisible(page.getByRole("heading", { name: "Sign in" }));
+  await expectGone(sign);
+});
+
 test("a wrong password is refused in words, the right one leads to the page that was asked for", async () => {
   const page = await browser.person();
   await signIn(page, "quenrift", "wrong", "/#/project_list");
