@@ -62,10 +62,23 @@ TEST_P(UsersTest, NewAccountHasItsProjectsAndRole) {
     EXPECT_EQ(accounts_->projects.GetProjectMemberRow(shared, "ann")->permission, "owner");
 }
 
+std::string Repeated(std::string_view letter, int times) {
+    std::string text;
+    while (times-- > 0) text += letter;
+    return text;
+}
+
+TEST_P(UsersTest, LongNamesAreWelcomeInAnyScript) {
+    for (const std::string& name : {Repeated("a", 100), Repeated("ж", 100), Repeated("好", 85)}) {
+        Create(name);
+        EXPECT_EQ(Users().GetUser(name).value().name, name);
+    }
+}
+
 TEST_P(UsersTest, RefusesNamesThatBreakListsAndLinks) {
-    for (const std::string& name :
-         {std::string(), std::string("a,b"), std::string("a;b"), std::string("a/b"), std::string("a#b"),
-          std::string(".."), std::string("."), std::string("a\nb"), std::string("a\\b"), std::string(101, 'a')})
+    for (const std::string& name : {std::string(), std::string("a,b"), std::string("a;b"), std::string("a/b"),
+                                    std::string("a#b"), std::string(".."), std::string("."), std::string("a\nb"),
+                                    std::string("a\\b"), Repeated("a", 101), Repeated("好", 86)})
         EXPECT_EQ(FailureOf([&] { Users().CreateUser({.name = name, .password = "Secret-1"}); }),
                   "requestError.invalidParams: Invalid parameters")
             << name;

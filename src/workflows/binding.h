@@ -2,12 +2,16 @@
 
 #include <optional>
 #include <string>
+#include <string_view>
 
 #include "storage/database.h"
 #include "workflows/document/document.h"
 #include "workflows/workflow.h"
 
 namespace workflows {
+
+// Rows of this table that belong to a workflow name its author. Now they name the one whom it has.
+void NameAuthors(storage::Connection& connection, std::string_view table);
 
 // What happens to a stored workflow: it is created (no `before`), saved, switched on or off, or deleted (no `after`).
 struct Change {
@@ -41,6 +45,8 @@ public:
     virtual void Check(Change& /*change*/) {}
     // In the same transaction as the workflow's row, which has its id by now. May run again after a deadlock.
     virtual void Write(storage::Connection& /*connection*/, const Change& /*change*/) {}
+    // Workflows of people who have left have other authors now.
+    virtual void PassOn(storage::Connection& /*connection*/) {}
     // After the commit: what lives in this process's memory follows. The others have only `kChangeChannel`. Changes
     // may come here in another order than they were written, so what counts is what is stored now.
     virtual void Follow(const Change& /*change*/) {}

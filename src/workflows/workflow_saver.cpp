@@ -156,9 +156,7 @@ Workflow WorkflowSaver::ModifyWorkflow(std::string_view language, std::string_vi
 
 Change WorkflowSaver::Replacement(Workflow stored, WorkflowData document, std::string_view language,
                                   std::string_view user, std::optional<std::int64_t> version) {
-    Change change{.oldDocument = ReadOldDocument(stored),
-                  .user = std::string(user),
-                  .language = std::string(language)};
+    Change change{.oldDocument = ReadOldDocument(stored), .user = std::string(user), .language = std::string(language)};
     // It stays its author's, whoever saves it. The text keeps the name that it has, even if that author has left: else
     // the next save would add a version without a change.
     const std::string author = change.oldDocument ? change.oldDocument->user : stored.user;
@@ -328,10 +326,10 @@ std::int64_t WorkflowSaver::RollbackWorkflowVersion(std::string_view project, st
 }
 
 void NameAuthors(storage::Connection& connection, std::string_view table) {
-    connection.Execute(fmt::format(
-        "update {0} set `user`=(select w.`user` from workflow w where w.id={0}.workflow_id) "
-        "where exists (select 1 from workflow w where w.id={0}.workflow_id and w.`user`<>{0}.`user`)",
-        table));
+    connection.Execute(
+        fmt::format("update {0} set `user`=(select w.`user` from workflow w where w.id={0}.workflow_id) "
+                    "where exists (select 1 from workflow w where w.id={0}.workflow_id and w.`user`<>{0}.`user`)",
+                    table));
 }
 
 // The time of its last change stays, too.

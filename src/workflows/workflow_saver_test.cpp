@@ -38,6 +38,7 @@ public:
         connection.Insert(row);
         if (change.after->name == "broken") throw base::Error(base::codes::kInternal, "disk full");
     }
+    void PassOn(storage::Connection& connection) override { NameAuthors(connection, "api"); }
     void Follow(const Change& change) override {
         const std::lock_guard lock(mutex);
         if (workflows->IsWorkflowEnable(change.Id())) live.insert(change.Id());
@@ -131,6 +132,19 @@ TEST_P(SavingTest, ASaveThatNamesItsVersionReplacesNoNewerOneAndTurnsNoSwitch) {
     };
     EXPECT_EQ(FailureOf([&] { save("slow", 2); }).substr(0, 20), "requestError.changed");
     EXPECT_EQ(workflows_->GetWorkflowNameById(id), "quick");
+}
+
+TEST_P(SavingTest, AnHeirIsNamedByAllRowsAndMakesNoVersionWithoutAChange) {
+    databases_->Main().Prepare(accounts::Tables());
+    const std::int64_t id = Create("left behind");
+    databases_->Main().Write([&](storage::Connection& connection) {
+        accounts::Project project{.uuid = "p", .user = "eve"};
+        connection.Insert(project);
+        saver_->PassOn(connection);
+        EXPECT_EQ(Each(connection.Select<API>(""), &API::user), std::vector<std::string>{"eve"});
+    });
+    const Workflow saved = saver_->ModifyWorkflow("en", "p", "eve", Document("left behind", id));
+    EXPECT_EQ(std::pair(saved.user, saved.currentVersion), std::pair(std::string("eve"), std::int64_t{1}));
 }
 
 TEST_P(SavingTest, WorkflowsOfDeletedProjectsAreSwitchedOff) {

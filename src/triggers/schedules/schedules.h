@@ -29,6 +29,7 @@ public:
 
     void Check(workflows::Change& change) override;
     void Write(storage::Connection& connection, const workflows::Change& change) override;
+    void PassOn(storage::Connection& connection) override { workflows::NameAuthors(connection, "crontab"); }
     void Follow(const workflows::Change& change) override;
 
 private:

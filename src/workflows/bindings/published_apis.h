@@ -36,6 +36,7 @@ public:
 
     void Check(Change& change) override;
     void Write(storage::Connection& connection, const Change& change) override;
+    void PassOn(storage::Connection& connection) override { NameAuthors(connection, "api"); }
 
 private:
     storage::Databases& databases_;
