@@ -174,6 +174,20 @@ test("an older version is compared in words and on the canvas, and comes back", 
   assert.deepEqual((await workflows.saved(page)).ways, ["Begin > Old"]);
 });
 
+test("the list of versions has each once, however many colleagues add while it is read", async () => {
+  const id = await workflows.open(page, waiting(0));
+  for (let interval = 1; interval < 25; ++interval)
+    await workflows.change(id, (stored) => ({ ...stored, apps: waiting(interval) }));
+  await openMenu(page, "Versions");
+  const versions = page.getByRole("complementary").locator("li b");
+  await expectVisible(versions.getByText("Version 6", { exact: true }));
+  await workflows.change(id, (stored) => ({ ...stored, apps: waiting(99) }));
+  await button("Show more").click();
+  await expectVisible(versions.getByText("Version 1", { exact: true }));
+  const expected = Array.from({ length: 26 }, (_, at) => `Version ${26 - at}`);
+  assert.deepEqual(await versions.allInnerTexts(), expected);
+});
+
 test("a difference shows the old and the new value, of long code the changed lines, and no secret", async () => {
   const document = (header_token, host, rate) => [
     step("Door", [0, 0], ["Ask"], "sync-api", {
