@@ -1,4 +1,4 @@
-import { formatNumber } from "../state/formats";
+import { formatNumber, labelled } from "../state/formats";
 import type { Node } from "./document";
 import { counts, findType, isApi, originOf, typeTitle } from "./nodeTypes";
 import { conditionInWords } from "./values/comparisons";
@@ -15,7 +15,7 @@ export function summaryOf(node: Node): string {
     const value = parameters[setting.key];
     if (!value || !counts(setting, node)) continue;
     if (setting.unit && Number(value))
-      return `${typeTitle(node.template)}: ${formatNumber(Number(value), { style: "unit", unit: setting.unit })}`;
+      return labelled(typeTitle(node.template), formatNumber(Number(value), { style: "unit", unit: setting.unit }));
     if (setting.kind === "conditions" && Array.isArray(value) && value.length > 0)
       return value
         .filter(({ value1 }) => value1)

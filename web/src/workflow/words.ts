@@ -1,5 +1,5 @@
 import type { StatusCount } from "../api/runs/figures";
-import { formatNumber } from "../state/formats";
+import { formatNumber, labelled } from "../state/formats";
 import { t, wordFor } from "../state/language";
 import { findNode, type Node, type Workflow } from "./document";
 import { answerPath, formOf } from "./forms/formNodes";
@@ -37,7 +37,7 @@ export const statusName = (status: string): string =>
   wordFor("run.status", ["pause", "resume"].includes(status) ? "doing" : status);
 
 // "Failed: 3"
-export const countOf = ({ status, count }: StatusCount): string => `${statusName(status)}: ${formatNumber(count)}`;
+export const countOf = ({ status, count }: StatusCount): string => labelled(statusName(status), formatNumber(count));
 
 // Of a node in a loop, also which of its passes is read.
 function sourceName(workflow: Workflow, node: Node, pass: string): string {

@@ -1,0 +1,20 @@
+import { expressionPattern } from "./expression";
+
+// How a script gets a list or an object back from the text as which it arrives.
+const readers: Record<string, string> = { javascript: "JSON.parse", python: "json.loads", php: "json_decode" };
+
+// The first list or object that stands in quotes in a script that never reads any.
+export function unreadValue(
+  code: string,
+  language: string,
+  valueOf: (expression: string) => unknown,
+): { expression: string; reader: string } | undefined {
+  const reader = readers[language];
+  if (!reader || code.includes(reader)) return undefined;
+  const unread = [...code.matchAll(expressionPattern())].find(({ 0: whole, 1: expression, index }) => {
+    const around = code.slice(Math.max(0, index - 1), index) + code.slice(index + whole.length)[0];
+    const value = /^(["'`])\1$/.test(around) && valueOf(expression);
+    return value && typeof value === "object";
+  });
+  return unread && { expression: unread[1], reader };
+}
