@@ -125,13 +125,14 @@ std::optional<std::string> TakeValue(const ChatBotParameter& flag, std::optional
 json::Value ReadValue(const ChatBotParameter& flag, const std::optional<std::string>& text) {
     const bool is_boolean = flag.type == "Boolean";
     if (!text && is_boolean) return true;
-    if (!text) Refuse(fmt::format("flag needs an argument: -{}", flag.short_));
+    const std::string name = "-" + flag.short_;
+    if (!text) throw UnfitParameter(name, "flag needs an argument: " + name);
     try {
         return ReadParameter(flag.type, *text);
     } catch (const base::Error& error) {
-        if (is_boolean)
-            Refuse(fmt::format("invalid boolean value \"{}\" for -{}: {}", *text, flag.short_, error.what()));
-        Refuse(fmt::format("invalid value \"{}\" for flag -{}: {}", *text, flag.short_, error.what()));
+        throw UnfitParameter(name + " " + *text,
+                             fmt::format("invalid {} \"{}\" for {}{}: {}", is_boolean ? "boolean value" : "value",
+                                         *text, is_boolean ? "" : "flag ", name, error.what()));
     }
 }
 
@@ -175,9 +176,10 @@ json::Object GetParsedFlagFromCmdInput(std::string_view text, const ChatBot& com
         if (flag == parameters.end()) {
             if (!is_flag) text_word = &words[at];
             if (text_word) continue;
-            if (written.name.empty() || written.name.starts_with('-')) Refuse(fmt::format("bad flag syntax: {}", word));
+            if (written.name.empty() || written.name.starts_with('-'))
+                throw UnfitParameter(word, "bad flag syntax: " + word);
             if (written.name == "help" || written.name == "h") throw HelpRequested();
-            Refuse(fmt::format("flag provided but not defined: -{}", written.name));
+            throw UnfitParameter(word, fmt::format("flag provided but not defined: -{}", written.name));
         }
         // In "-v no -n 2" it may well be a value.
         if (has_flags && text_word) throw HelpRequested(fmt::format("\"{}\" belongs to no flag", text_word->text));
