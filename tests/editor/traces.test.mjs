@@ -54,7 +54,7 @@ test("from an answer to all its steps, what the model was sent, and the figures"
   await expectVisible(page.getByText(/agent_traces\/agent-trace-\d+\.json/));
 
   await page.goto("/#/agent_trace/figures");
-  await expectVisible(page.getByRole("img", { name: /Clerk: 1 calls, 0 failed.*read: 1 calls, 1 failed/ }));
+  await expectVisible(page.getByRole("img", { name: /Clerk – calls: 1, failed: 0.*read – calls: 1, failed: 1/ }));
   await page.getByRole("link", { name: "Done" }).click();
   const row = page.getByRole("row", { name: /Have my letters sorted/ });
   await expectVisible(row);

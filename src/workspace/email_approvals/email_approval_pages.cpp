@@ -5,6 +5,11 @@
 #include <boost/algorithm/string/classification.hpp>
 #include <boost/algorithm/string/split.hpp>
 
+#include <array>
+#include <ctime>
+#include <iomanip>
+#include <sstream>
+
 #include "config/catalogues.h"
 #include "config/links.h"
 #include "workspace/email_approvals/vote_link.h"
@@ -35,11 +40,20 @@ constexpr Word kWords[] = {{"language"},
                            {"asked_at", "StartAt"},
                            {"closed_at", "EndAt"},
                            {"answers"},
+                           {"colon"},
                            {"no_answers"},
                            {"no_answer"},
                            {"thanks"},
                            {"recorded_at", "Time"}};
 constexpr std::string_view kSection = "approval_mail.";
+
+// "2026-03-02 09:05:07" as the catalogue writes times.
+std::string ReadableTime(std::string_view time, std::string_view form) {
+    std::tm parts{};
+    if (!(std::istringstream(std::string(time)) >> std::get_time(&parts, "%Y-%m-%d %H:%M"))) return std::string(time);
+    std::array<char, 100> text;
+    return {text.data(), std::strftime(text.data(), text.size(), std::string(form).c_str(), &parts)};
+}
 
 std::string ChoiceText(const EmailApproval& approval, std::int64_t status, std::string_view otherwise) {
     if (status == EmailApproval::kApproved) return approval.trueText;
@@ -70,10 +84,14 @@ std::string EmailApprovalPages::Fill(std::string_view view, const EmailApproval&
     for (const auto& [key, name] : kWords) {
         const json::Value* value = values.if_contains(name);
         words[key] = catalogues_.Text(approval.lang, fmt::format("{}{}", kSection, key),
-                                      value ? std::string_view(value->as_string()) : "");
+                                      value ? TimeFor(approval, value->as_string()) : "");
     }
     values["Words"] = std::move(words);
     return views_.Fill(view, values);
+}
+
+std::string EmailApprovalPages::TimeFor(const EmailApproval& approval, std::string_view time) const {
+    return ReadableTime(time, catalogues_.Text(approval.lang, fmt::format("{}time", kSection)));
 }
 
 EmailApprovalPages::MailText EmailApprovalPages::Mail(const EmailApproval& approval, const EmailApprovalOperation* vote,
@@ -110,8 +128,10 @@ std::string EmailApprovalPages::InfoPage(const EmailApprovals::Votes& votes) con
         const bool has_voted = vote.status != EmailApproval::kOpen;
         if (!has_voted && approval.status == EmailApproval::kOpen) continue;
         const base::Time time = has_voted ? vote.updateAt : vote.createAt;
+        const std::string when = base::TimeText(time).substr(0, approval.startAt.size());
         details.push_back({{"User", vote.user},
-                           {"Time", base::TimeText(time).substr(0, approval.startAt.size())},
+                           {"Time", when},
+                           {"When", TimeFor(approval, when)},
                            {"Comment", vote.comment},
                            {"HasVoted", has_voted ? "yes" : ""},
                            {"Result", ChoiceText(approval, vote.status, "ignore")}});

@@ -32,6 +32,7 @@ public:
 
 private:
     json::Object ValuesOf(const EmailApproval& approval) const;
+    std::string TimeFor(const EmailApproval& approval, std::string_view time) const;
     std::string Fill(std::string_view view, const EmailApproval& approval, json::Object values) const;
 
     const Views& views_;

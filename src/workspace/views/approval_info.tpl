@@ -23,7 +23,7 @@
 <h2>{{Words.answers}}</h2>
 <ul>
 {{#Details}}
-<li>{{User}}: {{#HasVoted}}<strong>{{Result}}</strong>{{/HasVoted}}{{^HasVoted}}{{Words.no_answer}}{{/HasVoted}}<br><span class="soft">{{Time}}{{#Comment}} · {{Comment}}{{/Comment}}</span></li>
+<li>{{User}}{{Words.colon}} {{#HasVoted}}<strong>{{Result}}</strong>{{/HasVoted}}{{^HasVoted}}{{Words.no_answer}}{{/HasVoted}}<br><span class="soft">{{When}}{{#Comment}} · {{Comment}}{{/Comment}}</span></li>
 {{/Details}}
 {{^Details}}
 <li class="soft">{{Words.no_answers}}</li>

@@ -3,10 +3,10 @@
 {{{Content}}}
 {{#TrueLink}}
 
-{{{TrueText}}}:
+{{{TrueText}}}{{{Words.colon}}}
 {{{TrueLink}}}
 
-{{{FalseText}}}:
+{{{FalseText}}}{{{Words.colon}}}
 {{{FalseLink}}}
 
 {{{Words.yours}}}
@@ -17,5 +17,5 @@
 {{/TrueLink}}
 {{{Rule}}}
 
-{{{Words.info}}}:
+{{{Words.info}}}{{{Words.colon}}}
 {{{InfoLink}}}

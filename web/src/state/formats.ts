@@ -1,4 +1,4 @@
-import { languageTag, wordFor } from "./language";
+import { languageTag, t, wordFor } from "./language";
 
 // How numbers, sizes and times are written in the current language.
 
@@ -49,3 +49,6 @@ export function formatTime(time: string): string {
 
 // For the server, a day and time of this browser, in which all times are shown.
 export const momentOf = (day: string, time: string): string => new Date(`${day}T${time}`).toISOString();
+
+// "Next: Send an email"
+export const labelled = (label: string, text: string): string => t("list.labelled", { label, text });

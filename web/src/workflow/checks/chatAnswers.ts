@@ -1,7 +1,9 @@
 import { liveStart, type Node, type Workflow } from "../document";
-import { botCredential, findType } from "../nodeTypes";
+import { botCredential, findType, hasAddress } from "../nodeTypes";
 import { settingsOf } from "../settings";
 import { asText, expressionsIn } from "../values/expression";
+
+const remember = "enable_conversion_history";
 
 const has = (template: string, setting: string) => findType(template)?.settings?.some(({ key }) => key === setting);
 
@@ -42,6 +44,15 @@ export function unheardAgents(workflow: Workflow): Node[] {
   const nodes = workflow.apps.filter(({ isIgnore }) => !isIgnore);
   if (nodes.some(({ template }) => template === answersCustomers)) return [];
   return nodes.filter((node) => talksInChats(node) || has(node.template, "agent_uid"));
+}
+
+// The nodes that remember what callers say. Only chats tell who somebody is, so all callers share one conversation.
+export function sharedMemories(workflow: Workflow): Node[] {
+  const start = liveStart(workflow);
+  if (!start || !hasAddress(start.template)) return [];
+  const remembers = (node: Node) =>
+    has(node.template, remember) && asText(node.parameters[remember]) === "true" && !node.isIgnore;
+  return workflow.apps.filter(remembers);
 }
 
 // People write commands with a slash. A word without one starts its workflow, but only when somebody writes it so.

@@ -22,7 +22,7 @@ import { asText, expressionsIn, sourceOf } from "../values/expression";
 import { isJson } from "../values/json";
 import { scheduleProblem } from "../values/schedule";
 import { readTable, tables } from "../values/tables";
-import { answersCustomers, repeatedAnswers, unheardAgents } from "./chatAnswers";
+import { answersCustomers, repeatedAnswers, sharedMemories, unheardAgents } from "./chatAnswers";
 import { deadEndsAfterFailures, meetingsInLoops } from "./flow";
 import { closedJoins, earlyMeetings } from "./joins";
 
@@ -161,6 +161,7 @@ export function placeProblems(workflow: Workflow): (node: Node) => string[] {
   const ofFlow = flowProblems(workflow);
   const repeated = repeatedAnswers(workflow);
   const unheard = unheardAgents(workflow);
+  const shared = sharedMemories(workflow);
   return (node) => {
     const type = findType(node.template);
     if (!type) return customTypes.value ? [t("canvas.unknown_kind", { kind: node.template })] : [];
@@ -177,6 +178,7 @@ export function placeProblems(workflow: Workflow): (node: Node) => string[] {
     const agent = repeated.get(node.instId);
     if (agent) problems.push(t("canvas.answers_twice", { node: agent.name }));
     if (unheard.includes(node)) problems.push(t("canvas.answers_nobody", { node: typeTitle(answersCustomers) }));
+    if (shared.includes(node)) problems.push(t("canvas.shares_memory"));
     if (type.tool && !node.connections?.length) problems.push(t("field.no_tool", { node: typeTitle(type.tool) }));
     return problems;
   };
