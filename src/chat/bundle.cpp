@@ -2,6 +2,7 @@
 
 #include "accounts/accounts.h"
 #include "accounts/credentials/credentials.h"
+#include "accounts/data_owners.h"
 #include "agents/bundle.h"
 #include "ai/bundle.h"
 #include "base/workers.h"
@@ -10,6 +11,7 @@
 #include "chat/alerts/alert_settings.h"
 #include "chat/alerts/failed_runs.h"
 #include "chat/bots/answer_queue.h"
+#include "chat/bots/asked_agents.h"
 #include "chat/bots/bot_problems.h"
 #include "chat/bots/bots.h"
 #include "chat/bots/chat_files.h"
@@ -26,6 +28,7 @@
 #include "chat/messages/message_flow.h"
 #include "chat/messages/message_log.h"
 #include "chat/messages/missing_answers.h"
+#include "chat/messages/old_messages.h"
 #include "chat/messages/run_chats.h"
 #include "chat/official_accounts/official_accounts.h"
 #include "chat/telegram/approval_buttons.h"
@@ -68,12 +71,13 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
       problems(services_.Make<BotProblems>(*state.cache)),
       log(services_.Make<MessageLog>(databases)),
       replies(services_.Make<AwaitedReplies>(databases, runs.live)),
+      askedAgents(services_.Make<AskedAgents>(workflows.definitions, runs.live, ai.chatHistory)),
       flow(services_.Make<MessageFlow>(
           MessageFlow::Services{.databases = databases,
                                 .locks = *state.locks,
                                 .runs = runs.live,
                                 .workflows = workflows.store,
-                                .definitions = workflows.definitions,
+                                .agents = askedAgents,
                                 .history = ai.chatHistory,
                                 .commands = commands,
                                 .log = log,
@@ -81,7 +85,7 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
                                 .builtIns = services_.Make<BuiltInAnswers>(ai.chatHistory, texts, folder),
                                 .answers = answers,
                                 .texts = texts})),
-      runChats(services_.Make<RunChats>(bots, runs.live, databases, *state.cache, log)),
+      runChats(services_.Make<RunChats>(bots, runs.live, databases, *state.cache, log, texts)),
       inlineButtons(
           services_.Make<InlineButtons>(Telegram(client, settings.telegramApiUrl), databases, replies, answers)),
       approvalButtons(services_.Make<ApprovalButtons>(Telegram(client, settings.telegramApiUrl),
@@ -122,10 +126,12 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
                                                                        .platform = wecomKefu})),
       officialAccounts(services_.Make<OfficialAccounts>(OfficialAccounts::Services{.databases = databases,
                                                                                    .cache = *state.cache,
+                                                                                   .locks = *state.locks,
                                                                                    .credentials = accounts.credentials,
                                                                                    .workflows = workflows.store,
                                                                                    .files = files,
                                                                                    .runs = runs.live,
+                                                                                   .agents = askedAgents,
                                                                                    .texts = texts},
                                                         client, settings.weChatApiUrl)),
       aibot_connections_(services_.Make<AiBotConnections>(*state.locks, *state.asks)),
@@ -137,9 +143,12 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
     runs.owned.Observe(services_.Make<MissingAnswers>(runChats, answers, late_notices_, texts));
     bots.Add<FeishuBots>(client, settings.feishuApiUrl, *state.cache, files, answers, texts);
     bots.Add<DingtalkBots>(client, settings.dingTalkApiUrl, settings.dingTalkOldApiUrl, *state.cache, files, texts);
-    bots.Add<WecomAiBots>(settings.weComAiBotUrl, aibot_connections_, answers, texts);
+    bots.Add<WecomAiBots>(settings.weComAiBotUrl, aibot_connections_, commands, answers, texts);
     workflows.saver.Bind(commands);
     workflows.saver.Bind(services_.Make<KefuBinding>(databases, bots, wecomKefu, kefuAccounts));
+    accounts.dataOwners.Add(services_.Make<OldMessages>(
+        OldMessages::Services{.databases = databases, .runs = runs.live, .scripts = scripts.runner, .bots = bots},
+        folder));
     accounts.credentials.Bind(commands);
     accounts.credentials.Bind(kefuAccounts);
     accounts.credentials.Bind(officialAccounts);

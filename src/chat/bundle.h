@@ -47,6 +47,7 @@ class AlertSenders;
 class AlertSettings;
 class AnswerQueue;
 class ApprovalButtons;
+class AskedAgents;
 class AwaitedReplies;
 class BotCommands;
 class BotFigures;
@@ -93,6 +94,7 @@ public:
     BotProblems& problems;
     MessageLog& log;
     AwaitedReplies& replies;
+    AskedAgents& askedAgents;
     MessageFlow& flow;
     RunChats& runChats;
     InlineButtons& inlineButtons;

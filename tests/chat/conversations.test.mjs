@@ -6,7 +6,7 @@ import { administrator, query } from "../api/people.mjs";
 import { node, until } from "../api/trials.mjs";
 import { playDingtalk } from "../support/chat/dingtalk.mjs";
 import { playFeishu } from "../support/chat/feishu.mjs";
-import { playTelegram } from "../support/chat/telegram.mjs";
+import { playTelegram, shownMarkdown } from "../support/chat/telegram.mjs";
 import { playWechat } from "../support/chat/wechat.mjs";
 import { playWecom } from "../support/chat/wecom.mjs";
 import { playWecomAibot } from "../support/chat/wecom_aibot.mjs";
@@ -382,6 +382,14 @@ test("a long answer of an agent arrives whole", async () => {
   const pieces = [];
   while (!pieces.at(-1)?.includes(lines.at(-1))) pieces.push((await telegram.answer(token)).text);
   assert.equal(pieces.join("\n"), lines.join("\n"));
+
+  // Each mark that stands for itself is escaped, which makes the text longer.
+  const names = "a_b ".repeat(1500);
+  models.replies.push({ text: names });
+  await write("ada", "Which files?");
+  let shown = "";
+  while (shown.length < names.trim().length) shown += shownMarkdown((await telegram.answer(token)).text);
+  assert.equal(shown.trim(), names.trim());
 });
 
 test("people get an agent's words without its reasoning, and a farewell", async () => {
@@ -567,6 +575,86 @@ test("when a workflow deals with an agent's failure, only a missing answer is to
     }
   await write("ada", "/list");
   assert.match((await telegram.answer(token)).text, /\/way1/, "somebody hears twice");
+});
+
+// Where other nodes hand on what an agent says: { write(kind, text), said() }.
+const handedOn = {
+  async kefu(work, text) {
+    const { start } = await platforms["WeCom's customer service"]();
+    const { open_kfid } = start[1];
+    await offer(
+      node("start", ...start, "work"),
+      { ...work("{{start.output.0.text.content}}"), connections: ["say"] },
+      node("say", "send-weixin-kefu-message", { msg_type: "text", text }),
+    );
+    const write = (msgtype, content) =>
+      wecom.write(server, open_kfid, { external_userid: "ada", msgtype, [msgtype]: { content } });
+    const said = () => wecom.sent.filter((sent) => sent.open_kfid === open_kfid).map((sent) => sent.text.content);
+    return { write, said };
+  },
+  async account(work, text) {
+    const { start, serve } = await platforms["an official account at WeChat"]();
+    const say = node("say", "workflow-output", { workflow_output: text });
+    await serve(
+      await offer(node("start", ...start, "work"), { ...work("{{start.output.0}}"), connections: ["say"] }, say),
+    );
+    const replies = [];
+    const write = async (MsgType, Content) => {
+      const letter = wechat.letter({ FromUserName: "ada", MsgType, ...(Content && { Content }) });
+      replies.push((await wechat.send(server, letter)).reply?.Content);
+    };
+    return { write, said: () => replies };
+  },
+};
+const hand = "{{work.output.0.content}}";
+
+test("an agent takes one question of a conversation at a time also where other nodes hand on its answers", async () => {
+  const usual = models.answer;
+  for (const [platform, join] of Object.entries(handedOn)) {
+    const { write, said } = await join(agent, hand);
+    let answer;
+    models.answer = () => new Promise((resolve) => (answer = resolve));
+    const first = write("text", "One");
+    await until(() => answer, "the model isn't asked");
+    await write("text", "Two");
+    await until(() => said().length === 1, `${platform}: silence`);
+    assert.match(said()[0], /thinking/);
+    models.answer = usual;
+    // People see no marks there.
+    answer({ text: "The **first**" });
+    await first;
+    await until(() => said().length === 2, `${platform}: no answer`);
+    assert.equal(said()[1], "The first");
+    await write("text", "Three");
+    await until(() => said().length === 3, `${platform}: no further answer`);
+    assert.equal(said()[2], "You said: Three");
+  }
+});
+
+test("what a workflow's author has put together reaches people as it stands", async () => {
+  for (const [platform, join] of Object.entries(handedOn)) {
+    const { write, said } = await join(llm, `*** ${hand} ***`);
+    await write("text", "**Hi**");
+    await until(() => said().length, `${platform}: silence`);
+    assert.equal(said()[0], "*** You said: **Hi** ***");
+  }
+});
+
+test("of what an agent can't read, it says so where other nodes hand on its answers", async () => {
+  const { uid: agent_uid } = await post("/v1/agent/create", { name: "Reader" });
+  const card = (input) => node("work", "agent-app", { agent_uid, input });
+  const asked = models.questions.length;
+  for (const [platform, join] of Object.entries(handedOn))
+    for (const work of [llm, agent, card]) {
+      const { write, said } = await join(work, hand);
+      const cases = { voice: /can’t listen/, image: /can’t open pictures/, location: /can’t read this kind/ };
+      for (const [at, [kind, expected]] of Object.entries(cases).entries()) {
+        await write(kind);
+        await until(() => said().length > at, `${platform}: silence after ${kind}`);
+        assert.match(said()[at], expected);
+      }
+    }
+  assert.equal(models.questions.length, asked);
 });
 
 test("a message that says nothing asks no agent, and starts other workflows", async () => {

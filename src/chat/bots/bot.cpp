@@ -1,11 +1,20 @@
 #include "chat/bots/bot.h"
 
+#include <algorithm>
+
 #include "base/crypto/crypto.h"
 
 namespace chat {
 
 std::string BotIdOf(const std::string& account, const std::string& secret) {
     return account + "#" + base::Sha256(secret).substr(0, 16);
+}
+
+std::string_view UnreadIn(std::string_view kind) {
+    if (kind == "text" || kind == "event") return "";
+    if (kind == "voice") return "notice_voice_unheard";
+    constexpr std::string_view kFiles[] = {"image", "video", "shortvideo", "file"};
+    return std::ranges::find(kFiles, kind) == std::end(kFiles) ? "notice_kind_unread" : "notice_files_unread";
 }
 
 std::string ConversationOf(const ChatMessage& message) {

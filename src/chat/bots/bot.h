@@ -57,7 +57,7 @@ struct ChatMessage {
     std::string album = {};     // of pictures that were sent together: each is a message, and all have the same one
     bool saysNothing = false;   // a sticker, or the news that somebody has joined a group, asks no agent
     bool isSpoken = false;      // a voice note, which says nothing to agents either
-    std::string_view unread{};  // what the bot can't take of it: the key of a text that says so; "": it takes all
+    std::string_view unread{};  // what the bot, or its agent, can't take of it: the key of a text that says so
     bool isEvent = false;       // somebody has opened the chat, at WeCom's customer service
     base::Time sentAt;          // {}: it is never too old
     std::int64_t date = 0;      // the same as the platform counts it
@@ -68,6 +68,9 @@ struct ChatMessage {
 
     const std::string& Words() const { return text.empty() ? caption : text; }
 };
+
+// What agents can't take of a message of this kind at WeCom and WeChat, as `ChatMessage::unread`.
+std::string_view UnreadIn(std::string_view kind);
 
 // A conversation belongs to the person who writes, in the chat where he writes: what he says in private stays out of
 // groups. Whatever is kept for him there is found by this.

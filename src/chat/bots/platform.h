@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "ai/models/bot_message.h"
+#include "base/error.h"
 #include "base/files/paths.h"
 #include "base/json/json.h"
 #include "chat/bots/bot.h"
@@ -18,6 +19,19 @@ namespace chat {
 
 class ChatTexts;
 class MessageFlow;
+
+// A message that its workflow can't take. Its sender gets a text, named by its key; what() is for the workflow's
+// author.
+class UnfitMessage final : public base::Error {
+public:
+    UnfitMessage(std::string_view notice, std::string message)
+        : Error(base::codes::kInvalidParams, std::move(message)), notice_(notice) {}
+
+    std::string_view Notice() const { return notice_; }
+
+private:
+    const std::string_view notice_;
+};
 
 // A chat platform on which people write to bots. What they write takes the same way everywhere (MessageFlow), and so do
 // the answers of workflows and agents (RunChats); this says how a platform differs.
@@ -48,7 +62,7 @@ public:
     // for anything else.
     virtual ChatMessage Read(const Bot& bot, const json::Object& data) const = 0;
     // What a workflow with this command gets of the message. Its files are in the project's folder by then. Throws
-    // Error, for the sender to read.
+    // UnfitMessage, and another Error when a file can't be fetched.
     virtual ai::BotAppResponseData Describe(const Bot& /*bot*/, const json::Object& /*data*/,
                                             const std::string& /*command*/) {
         return {};

@@ -8,6 +8,7 @@
 #include "ai/history/chat_history.h"
 #include "base/log/log.h"
 #include "chat/bots/answer_queue.h"
+#include "chat/bots/asked_agents.h"
 #include "chat/bots/chat_texts.h"
 #include "chat/bots/platform.h"
 #include "chat/commands/bot_commands.h"
@@ -17,7 +18,6 @@
 #include "chat/messages/message_log.h"
 #include "runs/runs.h"
 #include "state/locks.h"
-#include "workflows/definitions.h"
 #include "workflows/workflows.h"
 
 namespace chat {
@@ -26,8 +26,12 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto kMaxAge = 24h;
-// So long an agent may think before its person may go on without it.
-constexpr auto kMaxThinking = 60s;
+
+// Whether a workflow's agents are asked about a message. One that gets each as it is may have other uses for a picture,
+// or for the news that somebody has opened the chat.
+bool AsksAgents(const Platform& platform, const ChatMessage& message) {
+    return platform.HasCommands() || !message.Words().empty();
+}
 
 }  // namespace
 
@@ -46,10 +50,11 @@ void MessageFlow::Receive(Platform& platform, const Bot& bot, const ChatMessage&
     const state::LockHandle held = services_.locks.LockOrThrow(fmt::format("chat#{}#{}", bot.id, message.chat.id));
     if (services_.log.WasHandled(bot.id, message.id)) return;
     const Turn turn{platform, bot, message};
+    const std::string_view unread = platform.HasCommands() ? message.unread : "";
     try {
-        if (!message.unread.empty() && message.Words().empty()) return Notify(turn, message.unread);
+        if (!unread.empty() && message.Words().empty()) return Notify(turn, unread);
         Handle(turn);
-        if (!message.unread.empty()) Say(turn, message.unread);
+        if (!unread.empty()) Say(turn, unread);
     } catch (const storage::Unavailable&) {
         throw;
     } catch (const storage::DuplicateKey&) {
@@ -69,11 +74,11 @@ void MessageFlow::Handle(const Turn& turn) {
 
     const std::vector<ChatBot> commands = services_.commands.OfBot(platform.key, bot.id);
     const bool knows_built_ins = bot.Help().enableBuiltinCmd;
-    const Wish wish = FindCommand(commands, knows_built_ins, message.text);
-    const bool can_start = !message.isMenuClick && (!message.text.empty() || platform.TakesAnyKind());
+    const Wish wish = FindCommand(commands, knows_built_ins, message.Words());
+    const bool can_start = !message.isMenuClick && (!message.Words().empty() || platform.TakesAnyKind());
     if (can_start && !wish.isBuiltIn && (!wish.command || wish.command->keyword == kAnyText))
         if (const ChatBot* const asking = FindAsking(turn, commands)) return Start(turn, *asking);
-    if (wish.command && can_start && wish.command->enabled && NeedsHelp(message.text, *wish.command))
+    if (wish.command && can_start && wish.command->enabled && NeedsHelp(message.Words(), *wish.command))
         return AnswerBuiltIn(turn, {.word = "/man", .argument = wish.command->keyword}, commands);
     if (wish.command && can_start) return Start(turn, *wish.command);
     if (wish.isBuiltIn && knows_built_ins) return AnswerBuiltIn(turn, wish, commands);
@@ -111,10 +116,8 @@ void MessageFlow::Start(const Turn& turn, const ChatBot& command) {
         base::log::Info("[{}] {} may not use the command {}", platform.key, message.sender, command.id);
         return Notify(turn, "notice_no_permission");
     }
-    const auto definition = services_.definitions.Get(std::string(workflows::kByDigest) + workflow->md5);
-    const auto is_agent = [](const auto& node) { return node.type->pool == "agents"; };
-    if (platform.HasCommands() && std::ranges::any_of(definition->Nodes(), is_agent)) {
-        if (IsBuiltInWord(message.text)) return;  // which this bot doesn't answer
+    if (AsksAgents(platform, message) && services_.agents.AreIn(*workflow)) {
+        if (IsBuiltInWord(message.Words()) && platform.HasCommands()) return;  // which this bot doesn't answer
         if (message.saysNothing) {
             // Groups have other listeners.
             if (message.isSpoken && !message.chat.isGroup) Notify(turn, "notice_voice_unheard");
@@ -152,18 +155,12 @@ void MessageFlow::Start(const Turn& turn, const ChatBot& command) {
 // Whether the agent that this person asked last hasn't answered yet.
 bool MessageFlow::IsThinking(const Turn& turn, const ChatBot& command) const {
     const auto last = services_.log.LastOf(command.project, turn.message, command.workflowId);
-    if (!last) return false;
-    const auto run = services_.runs.Reader().GetExecutionById(command.project, last->executionUid);
-    if (!run || runs::IsFinal(runs::ToStatus(run->execution.status))) return false;
+    if (!last || !services_.agents.AreThinking(command.project, last->executionUid, last->createAt)) return false;
+    if (last->msg.empty()) return true;
+    const ChatMessage asked = turn.platform.Read(turn.bot, json::To<json::Object>(json::Parse(last->msg)));
     // Nobody can wait between the pictures that he sends together.
     const std::string& album = turn.message.album;
-    if (!album.empty() && !last->msg.empty() &&
-        turn.platform.Read(turn.bot, json::To<json::Object>(json::Parse(last->msg))).album == album)
-        return false;
-    const ai::LLMChatHistory said =
-        services_.history.GetLatestLLMChatHistoryByExecutionUid(command.project, last->executionUid);
-    const base::Time since = said.id > 0 ? said.createAt : last->createAt;
-    return (said.id == 0 || said.role == "user") && base::Now() - since < kMaxThinking;
+    return AsksAgents(turn.platform, asked) && (album.empty() || asked.album != album);
 }
 
 // The command whose agent has asked this person something: what he writes next is the answer, though no command fits

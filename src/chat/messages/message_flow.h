@@ -19,13 +19,13 @@ namespace state {
 class Locks;
 }
 namespace workflows {
-class Definitions;
 class Workflows;
-}  // namespace workflows
+}
 
 namespace chat {
 
 class AnswerQueue;
+class AskedAgents;
 class AwaitedReplies;
 class BotCommands;
 class BuiltInAnswers;
@@ -42,7 +42,7 @@ public:
         state::Locks& locks;
         runs::Runs& runs;
         workflows::Workflows& workflows;
-        workflows::Definitions& definitions;
+        AskedAgents& agents;
         ai::ChatHistory& history;
         BotCommands& commands;
         MessageLog& log;

@@ -110,9 +110,8 @@ std::string MixedText(const json::Object& data) {
 
 // What the bot can't take of such a message: the key of a text that says so.
 std::string_view UnreadOf(std::string_view kind, const std::string& text) {
-    if (kind == "voice" && text.empty()) return "notice_voice_unheard";
-    constexpr std::string_view kFiles[] = {"image", "mixed", "file", "video"};
-    return std::ranges::find(kFiles, kind) == std::end(kFiles) ? "" : "notice_files_unread";
+    if (kind == "voice" && !text.empty()) return "";
+    return UnreadIn(kind == "mixed" ? "image" : kind);
 }
 
 Refusal RefusalIn(const WsFrame& answer) { return {200, answer.errmsg, std::to_string(answer.errcode)}; }

@@ -41,6 +41,7 @@ ChatMessage WecomKefu::Read(const Bot& bot, const json::Object& data) const {
                      .greeting = message.event ? message.event->welcomeCode : ""},
             .sender = message.externalUserid,
             .text = message.text ? message.text->content : "",
+            .unread = UnreadIn(message.msgtype),
             .isEvent = message.msgtype == "event",
             .sentAt = base::Time(std::chrono::seconds(message.sendTime)),
             .date = message.sendTime,

@@ -2,6 +2,7 @@
 
 #include "agents/bundle.h"
 #include "agents/cards/agent_cards.h"
+#include "agents/hosts/bot_chat.h"
 #include "agents/hosts/quiet_run.h"
 #include "agents/places/work_places.h"
 #include "agents/tools/platform/secrets.h"
@@ -25,12 +26,14 @@ public:
           models_(models),
           agent_uid_(Settings().Trimmed("agent_uid")),
           input_(Settings().Trimmed("input")) {
+        if (input_.empty() && agents.botChats) no_words_ = agents.botChats->AnswerToNoWords(Execution());
         for (const auto& [key, value] : {std::pair("agent_uid", &agent_uid_), std::pair("input", &input_)})
-            if (value->empty())
+            if (value->empty() && !(no_words_ && value == &input_))
                 Refuse(fmt::format("app {}: {} is required", App().name, key), base::Because("empty").At(key));
     }
 
     engine::Outcome Run() override {
+        if (no_words_) return Done(json::ToValue(AgentOutput{.content = *no_words_, .runId = Execution().Uid()}));
         agents::WebChatConfig config{Asker()};
         config.agentUid = agent_uid_;
         try {
@@ -123,6 +126,7 @@ private:
     ai::LLMSettings& models_;
     const std::string agent_uid_;
     const std::string input_;
+    std::optional<std::string> no_words_;  // the answer to a message that has none
 };
 
 }  // namespace

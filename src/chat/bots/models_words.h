@@ -1,0 +1,15 @@
+#pragma once
+
+#include <string>
+
+namespace runs {
+class Run;
+}
+
+namespace chat {
+
+// For people who would see Markdown as it stands: a text that is nothing but what an agent or a model has said in this
+// run becomes a plain one. Others are as their author has put them together.
+std::string WithoutModelsMarkup(const runs::Run& run, std::string text);
+
+}  // namespace chat
