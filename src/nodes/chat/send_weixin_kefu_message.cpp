@@ -7,6 +7,7 @@
 #include "ai/history/chat_history.h"
 #include "base/text/values.h"
 #include "chat/bots/chat_files.h"
+#include "chat/bots/models_words.h"
 #include "chat/bundle.h"
 #include "chat/messages/run_chats.h"
 #include "chat/wecom_kefu/wecom_kefu.h"
@@ -68,7 +69,7 @@ private:
         if (kind_ == "text") {
             const std::string text = Settings().Text("text");
             if (base::Trim(text).empty()) base::ThrowInvalid("the text is empty", base::Because("empty").At("text"));
-            wecom_.SendText(chat, text, StopToken());
+            wecom_.SendText(chat, chat::WithoutModelsMarkup(Execution(), text), StopToken());
             return Done("");
         }
         if (std::ranges::find(kMediaKinds, kind_) != std::end(kMediaKinds))
