@@ -107,18 +107,17 @@ test("a message that comes again since nobody has heard its answer gets it then"
   await until(async () => (await runsOf(workflow_id))[0].status === "done", "no end");
   assert.equal((await wechat.send(server, late)).reply.Content, late.Content);
 
-  for (const [runs, end] of [
-    [3, server.kill],
-    [4, server.end],
-  ]) {
-    const letter = wechat.letter({ Content: `before end ${runs}` });
+  // In a cluster, a killed process's runs go on only once its lease is over, which is too late for WeChat.
+  for (const end of server.isCluster ? ["end"] : ["kill", "end"]) {
+    const letter = wechat.letter({ Content: `before ${end}` });
+    const before = (await runsOf(workflow_id)).length;
     const first = wechat.send(server, letter).catch(() => undefined);
-    await until(async () => (await runsOf(workflow_id)).length === runs, "no run");
-    await end();
-    const heard = await first; // a run that is nearly done still ends with the server
+    await until(async () => (await runsOf(workflow_id)).length > before, "no run");
+    await server[end]();
+    const heard = (await first)?.reply; // a run that is nearly done still ends with the server
     await server.start();
-    assert.equal((heard ?? (await wechat.send(server, letter))).reply.Content, letter.Content);
-    assert.equal((await runsOf(workflow_id)).length, runs);
+    assert.equal((heard ?? (await wechat.send(server, letter)).reply).Content, letter.Content);
+    assert.equal((await runsOf(workflow_id)).length, before + 1);
   }
 });
 

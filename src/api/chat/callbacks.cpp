@@ -84,7 +84,8 @@ void ChatCallbackApi::Register(Routes& routes) {
             };
             try {
                 services_.officialAccounts.Receive(AccountOf(request), SignatureOf(request, "msg_signature"),
-                                                   Parameter(request, "encrypt_type") == "aes", request.body, answer);
+                                                   Parameter(request, "encrypt_type") == "aes", request.body,
+                                                   {answer, [reply] { return reply.HasLeft(); }});
             } catch (const storage::Unavailable&) {
                 SendUnavailable(reply);
             }

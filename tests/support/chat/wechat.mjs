@@ -1,4 +1,4 @@
-// Plays WeChat for one official account in safe mode, and refuses what WeChat refuses.
+// Plays WeChat for one official account, and refuses what WeChat refuses.
 import { randomBytes } from "node:crypto";
 import { once } from "node:events";
 import { createServer } from "node:http";
@@ -13,7 +13,9 @@ const id = (prefix) => prefix + randomBytes(12).toString("hex");
 //   account           { id, secret, token, aesKey }: what its owner enters on the server
 //   letter(message)   the elements of a message from a user
 //   send(server, message, more)   delivers one and resolves to { reply, body }: the answer's elements as the user's
-//                     phone gets them, if there is one. `more.mode` "compatible" also sends the clear message.
+//                     phone gets them, if there is one. `more.mode` "compatible" also sends the clear message, and
+//                     "clear", with which accounts begin, nothing else. After `more.patience` ms the connection ends;
+//                     then WeChat sends the same again, up to three times in all.
 //   uploads           how many pictures were sent to it, of which "media" holds the complete ones
 //   slow              milliseconds that each upload takes
 //   stop()
@@ -80,17 +82,18 @@ export async function playWechat() {
     ...(message.Event ? {} : { MsgId: String(randomBytes(6).readUIntBE(0, 6)) }),
     ...message,
   });
-  peer.send = async (to, message, { mode = "safe", account: wanted = account } = {}) => {
+  peer.send = async (to, message, { mode = "safe", account: wanted = account, patience = 5000 } = {}) => {
     const elements = Object.entries(message).map(([name, text]) => `<${name}><![CDATA[${text}]]></${name}>`);
     const clear = mode === "safe" ? "<ToUserName>gh_office</ToUserName>" : elements.join("");
     const { query, body } = sealed(wanted, `<xml>${elements.join("")}</xml>`, clear);
     const { timestamp, nonce } = query;
     const signature = sign(account.token, timestamp, nonce);
-    const line = new URLSearchParams({ signature, openid: message.FromUserName, encrypt_type: "aes", ...query });
+    const common = { signature, timestamp, nonce, openid: message.FromUserName };
+    const line = new URLSearchParams(mode === "clear" ? common : { ...common, encrypt_type: "aes", ...query });
     const answer = await fetch(`${to.url}${peer.path}?${line}`, {
       method: "POST",
-      body,
-      signal: AbortSignal.timeout(5000),
+      body: mode === "clear" ? `<xml>${clear}</xml>` : body,
+      signal: AbortSignal.timeout(patience),
     });
     const text = await answer.text();
     if (!text.startsWith("<")) return { body: text };
