@@ -114,7 +114,16 @@ test("files and pictures lie in the project's folder before the workflow sees th
     );
   }
   await dingtalk.write("files", { msgtype: "file", content: { downloadCode: "gone", fileName: "x" } });
-  assert.match((await dingtalk.answer("files")).text, /downloadCode/);
+  assert.match((await dingtalk.answer("files")).text, /couldn’t get your file/);
+
+  // A command may stand beside a picture.
+  const cmd_parameters = [{ type: "Integer", short: "n", description: "How many", default_value: "1" }];
+  const order = await offer(owner, "/order", { cred: client, cmd_parameters });
+  await dingtalk.write("files", {
+    msgtype: "richText",
+    content: { richText: [{ text: "/order -n 2" }, picture("a")] },
+  });
+  assert.deepEqual((await heard(owner, order))[0].cmdParameters, { n: 2 });
 });
 
 test("an agent answers where it was asked, and in person once that time is over", async () => {
@@ -137,9 +146,12 @@ test("an agent answers where it was asked, and in person once that time is over"
   // What was said in private stays there.
   const heard = () => models.questions.at(-1).messages.flatMap(({ role, text }) => (role === "user" ? [text] : []));
   assert.deepEqual(heard(), ["Hello", "Hello"]);
-  await dingtalk.write("agent", { text: { content: "Hi all" }, conversationType: "2", conversationId: "cid4712" });
+  const group = { conversationType: "2", conversationId: "cid4712" };
+  await dingtalk.write("agent", { text: { content: "Hi all" }, ...group });
   assert.equal((await dingtalk.answer("agent")).text, "You said: Hi all");
   assert.deepEqual(heard(), ["Hi all"]);
+  await dingtalk.write("agent", { text: { content: "Bye" }, ...group, sessionWebhookExpiredTime: Date.now() - 1 });
+  assert.deepEqual(await dingtalk.answer("agent"), { to: "cid4712", title: answer.title, text: "You said: Bye" });
 
   // The tokens of a moment ago don't count any more.
   dingtalk.expireTokens();
@@ -150,6 +162,16 @@ test("an agent answers where it was asked, and in person once that time is over"
   await dingtalk.write("agent", "Send me the plan");
   const { to, file } = await dingtalk.answer("agent");
   assert.deepEqual([to, file.type, file.name, String(file.content)], ["ada", "file", "plan.txt", "Sow"]);
+  assert.match((await dingtalk.answer("agent")).text, /^You said:/);
+
+  // Whoever asks in a group gets pictures and files there.
+  models.replies.push(
+    { calls: [{ name: "write", args: { path: "plan.png", content: "Sow" } }] },
+    { calls: [{ name: "send_local_file", args: { path: "plan.png" } }] },
+  );
+  await dingtalk.write("agent", { text: { content: "Show us the plan" }, ...group });
+  const sent = await dingtalk.answer("agent");
+  assert.deepEqual([sent.to, sent.file?.type, sent.file?.name], ["cid4712", "image", "plan.png"]);
 });
 
 test("without a robot code an agent reads texts only", async () => {

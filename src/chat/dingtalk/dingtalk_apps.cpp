@@ -96,14 +96,16 @@ json::Object DingtalkApps::Call(const App& app, std::string_view path, const jso
     return WithToken(app, call, stop);
 }
 
-void DingtalkApps::SendToPerson(const App& app, const std::string& user, std::string_view kind,
-                                const json::Object& message, const std::stop_token& stop) {
-    const json::Object answer = Call(app, "/v1.0/robot/oToMessages/batchSend",
-                                     {{"robotCode", app.robotCode},
-                                      {"userIds", json::Array{json::Value(user)}},
-                                      {"msgKey", kind},
-                                      {"msgParam", json::Text(message)}},
-                                     stop);
+void DingtalkApps::Send(const App& app, const Receiver& to, std::string_view kind, const json::Object& message,
+                        const std::stop_token& stop) {
+    json::Object body{{"robotCode", app.robotCode}, {"msgKey", kind}, {"msgParam", json::Text(message)}};
+    if (!to.group.empty()) {
+        body["openConversationId"] = to.group;
+        Call(app, "/v1.0/robot/groupMessages/send", body, stop);
+        return;
+    }
+    body["userIds"] = json::Array{json::Value(to.person)};
+    const json::Object answer = Call(app, "/v1.0/robot/oToMessages/batchSend", body, stop);
     // Whom a message doesn't reach is named in an answer that says that all went well.
     for (const std::string_view list : {"invalidStaffIdList", "flowControlledStaffIdList"})
         if (const json::Value* const missed = answer.if_contains(list);
@@ -111,18 +113,21 @@ void DingtalkApps::SendToPerson(const App& app, const std::string& user, std::st
             throw Refusal(200, "DingTalk doesn't deliver to this person", std::string(list));
 }
 
-void DingtalkApps::SendMarkdown(const App& app, const std::string& user, const std::string& title,
+void DingtalkApps::SendMarkdown(const App& app, const Receiver& to, const std::string& title,
                                 const std::string& markdown, const std::stop_token& stop) {
-    SendToPerson(app, user, "sampleMarkdown", {{"title", title}, {"text", markdown}}, stop);
+    Send(app, to, "sampleMarkdown", {{"title", title}, {"text", markdown}}, stop);
 }
 
-void DingtalkApps::SendFile(const App& app, const std::string& user, const base::NamedFile& file) {
+void DingtalkApps::SendFile(const App& app, const Receiver& to, const base::NamedFile& file) {
     if (file.content.size > kMaxFile)
         base::ThrowInternal(fmt::format("the file has {} bytes, and DingTalk takes {}", file.content.size, kMaxFile));
-    if (IsImage(file.name))
-        return SendToPerson(app, user, "sampleImageMsg", {{"mediaId", UploadMedia(app, "image", file)}});
-    SendToPerson(app, user, "sampleFile",
-                 {{"mediaId", UploadMedia(app, "file", file)}, {"fileName", file.name}, {"fileType", "file"}});
+    // An address or a media id.
+    if (IsImage(file.name)) return Send(app, to, "sampleImageMsg", {{"photoURL", UploadMedia(app, "image", file)}});
+    const std::string ending = std::filesystem::path(file.name).extension();
+    Send(app, to, "sampleFile",
+         {{"mediaId", UploadMedia(app, "file", file)},
+          {"fileName", file.name},
+          {"fileType", ending.size() > 1 ? ending.substr(1) : "file"}});
 }
 
 std::string DingtalkApps::UploadMedia(const App& app, std::string_view kind, const base::NamedFile& file) {

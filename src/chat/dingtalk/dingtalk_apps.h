@@ -30,10 +30,15 @@ public:
     void Answer(const std::string& session_webhook, const std::string& title, const std::string& markdown,
                 const std::stop_token& stop);
 
-    // Lets the robot write to a person, or send a file.
-    void SendMarkdown(const App& app, const std::string& user, const std::string& title, const std::string& markdown,
+    // One of the two.
+    struct Receiver {
+        std::string person = {};
+        std::string group = {};
+    };
+    // Lets the robot write by itself, or send a file.
+    void SendMarkdown(const App& app, const Receiver& to, const std::string& title, const std::string& markdown,
                       const std::stop_token& stop);
-    void SendFile(const App& app, const std::string& user, const base::NamedFile& file);
+    void SendFile(const App& app, const Receiver& to, const base::NamedFile& file);
 
     // Where a file lies that somebody has sent to the robot.
     std::string FindFile(const App& app, const std::string& download_code);
@@ -43,8 +48,8 @@ private:
                       const std::stop_token& stop = {});
     json::Object WithToken(const App& app, const std::function<json::Object(const std::string& token)>& call,
                            const std::stop_token& stop = {});
-    void SendToPerson(const App& app, const std::string& user, std::string_view kind, const json::Object& message,
-                      const std::stop_token& stop = {});
+    void Send(const App& app, const Receiver& to, std::string_view kind, const json::Object& message,
+              const std::stop_token& stop = {});
     std::string UploadMedia(const App& app, std::string_view kind, const base::NamedFile& file);
 
     http::Client& client_;

@@ -51,8 +51,24 @@ RobotMessage MessageOf(const json::Object& data) {
     return message;
 }
 
+constexpr std::string_view kNoRobotCode = "notice_dingtalk_robotcode_not_set";
+
+// What is written beside the pictures of a text.
+std::string TextOf(const json::Value& content) {
+    std::string text;
+    for (const RichTextItem& item : json::To<RichText>(content).richText)
+        if (item.type.empty()) text += item.text;
+    return std::string(base::Trim(text));
+}
+
 // What agents can deal with. Somebody who only mentions the robot has written a text, too.
 constexpr std::string_view kKinds[] = {"text", "richText", "picture", "file"};
+
+// Where somebody has asked, there he gets what the robot sends.
+DingtalkApps::Receiver ReceiverOf(const DingtalkReply& reply) {
+    return reply.IsInGroup() ? DingtalkApps::Receiver{.group = reply.conversationId}
+                             : DingtalkApps::Receiver{.person = reply.senderStaffId};
+}
 
 }  // namespace
 
@@ -99,17 +115,18 @@ void DingtalkBots::Handle(const Bot& bot, MessageFlow& flow, const std::string& 
 
 ChatMessage DingtalkBots::Read(const Bot& bot, const json::Object& data) const {
     const RobotMessage message = MessageOf(data);
-    return {.id = message.msgId,
-            .chat = {bot, message.conversationId, json::Text(json::ToValue<DingtalkReply>(message)),
-                     message.conversationType == "2"},
-            .sender = message.Sender(),
-            .senderName = message.senderNick,
-            .text = message.text.content,
-            .saysNothing = std::ranges::find(kKinds, message.msgtype) == std::end(kKinds),
-            .isSpoken = message.msgtype == "audio",
-            .sentAt = base::Time(std::chrono::milliseconds(message.createAt)),
-            .date = message.createAt,
-            .data = json::Text(data)};
+    return {
+        .id = message.msgId,
+        .chat = {bot, message.conversationId, json::Text(json::ToValue<DingtalkReply>(message)), message.IsInGroup()},
+        .sender = message.Sender(),
+        .senderName = message.senderNick,
+        .text = message.text.content,
+        .caption = message.msgtype == "richText" ? TextOf(message.content) : "",
+        .saysNothing = std::ranges::find(kKinds, message.msgtype) == std::end(kKinds),
+        .isSpoken = message.msgtype == "audio",
+        .sentAt = base::Time(std::chrono::milliseconds(message.createAt)),
+        .date = message.createAt,
+        .data = json::Text(data)};
 }
 
 ai::BotAppResponseData DingtalkBots::Describe(const Bot& bot, const json::Object& data, const std::string&) {
@@ -133,12 +150,8 @@ std::string DingtalkBots::DescribeContent(const Bot& bot, const RobotMessage& me
 
 std::string DingtalkBots::DescribeRichText(const Bot& bot, const json::Value& content, Files& files) {
     std::vector<std::string> pictures;
-    std::string text;
     for (const RichTextItem& item : json::To<RichText>(content).richText) {
-        if (item.type.empty()) {
-            text += item.text;
-            continue;
-        }
+        if (item.type.empty()) continue;
         try {
             pictures.push_back(Save(bot, item.downloadCode, base::UUID() + ".jpg", files));
         } catch (const base::Error& error) {
@@ -146,7 +159,7 @@ std::string DingtalkBots::DescribeRichText(const Bot& bot, const json::Value& co
             pictures.emplace_back();
         }
     }
-    text = base::Trim(text);
+    std::string text = TextOf(content);
     if (text.empty()) text = texts_("notice_please_describe_picture");
     return texts_("notice_user_uploaded_images", {fmt::format("{}。{}", fmt::join(pictures, "、"), text)});
 }
@@ -154,7 +167,7 @@ std::string DingtalkBots::DescribeRichText(const Bot& bot, const json::Value& co
 std::string DingtalkBots::Save(const Bot& bot, const std::string& download_code, const std::string& name,
                                Files& files) {
     const auto& app = bot.As<accounts::DingTalkApp>();
-    if (app.robotCode.empty()) base::ThrowInvalid(texts_("notice_dingtalk_robotcode_not_set"));
+    if (app.robotCode.empty()) throw UnfitMessage(kNoRobotCode, texts_(kNoRobotCode));
     return files.emplace_back(files_.Download(bot.project, key, name, {.url = client_.FindFile(app, download_code)}));
 }
 
@@ -162,7 +175,7 @@ std::string_view DingtalkBots::RefusalOf(const ChatMessage& message) const {
     if (!message.chat.bot.As<accounts::DingTalkApp>().robotCode.empty()) return "";
     // Somebody who only mentions the robot has written a text, too.
     const bool is_text = MessageOf(json::To<json::Object>(json::Parse(message.data))).msgtype == "text";
-    return is_text ? "" : "notice_dingtalk_robotcode_not_set";
+    return is_text ? "" : kNoRobotCode;
 }
 
 void DingtalkBots::Say(const Chat& chat, const std::string& title, const std::string& markdown,
@@ -172,8 +185,8 @@ void DingtalkBots::Say(const Chat& chat, const std::string& title, const std::st
     for (const std::string& piece : Split(markdown)) {
         if (base::Now() < base::Time(std::chrono::milliseconds(reply.sessionWebhookExpiredTime)))
             client_.Answer(reply.sessionWebhook, title, piece, stop);
-        else if (!app.robotCode.empty() && !reply.senderStaffId.empty())
-            client_.SendMarkdown(app, reply.senderStaffId, title, piece, stop);
+        else if (!app.robotCode.empty() && (reply.IsInGroup() || !reply.senderStaffId.empty()))
+            client_.SendMarkdown(app, ReceiverOf(reply), title, piece, stop);
         else
             base::ThrowInvalid(
                 "DingTalk takes no more answers to this message, and writing to the person needs a robot code");
@@ -183,7 +196,7 @@ void DingtalkBots::Say(const Chat& chat, const std::string& title, const std::st
 void DingtalkBots::SendFile(const Chat& chat, const base::NamedFile& file) {
     const auto& app = chat.bot.As<accounts::DingTalkApp>();
     if (app.robotCode.empty()) base::ThrowInternal("DingTalk RobotCode is not configured, cannot send file to user");
-    client_.SendFile(app, json::To<DingtalkReply>(json::Parse(chat.replyTo)).senderStaffId, file);
+    client_.SendFile(app, ReceiverOf(json::To<DingtalkReply>(json::Parse(chat.replyTo))), file);
 }
 
 void DingtalkBots::Help(const ChatMessage& message, const std::string& title, const std::string& text) {

@@ -10,11 +10,16 @@ namespace chat {
 
 // How a message can be answered.
 struct DingtalkReply {
+    std::string conversationId;
+    std::string conversationType;  // "2" of a group
     std::string sessionWebhook;
     std::int64_t sessionWebhookExpiredTime = 0;  // in milliseconds since 1970
     std::string senderStaffId;                   // "" of a person outside the company
+
+    bool IsInGroup() const { return conversationType == "2"; }
 };
-BOOST_DESCRIBE_STRUCT(DingtalkReply, (), (sessionWebhook, sessionWebhookExpiredTime, senderStaffId))
+BOOST_DESCRIBE_STRUCT(DingtalkReply, (),
+                      (conversationId, conversationType, sessionWebhook, sessionWebhookExpiredTime, senderStaffId))
 
 struct DingtalkText {
     std::string content;
@@ -25,8 +30,6 @@ BOOST_DESCRIBE_STRUCT(DingtalkText, (), (content))
 struct RobotMessage : DingtalkReply {
     std::string msgId;
     std::string msgtype;
-    std::string conversationId;
-    std::string conversationType;  // "2" of a group
     std::string senderId;
     std::string senderNick;
     std::int64_t createAt = 0;  // in milliseconds since 1970
@@ -35,8 +38,7 @@ struct RobotMessage : DingtalkReply {
 
     const std::string& Sender() const { return senderStaffId.empty() ? senderId : senderStaffId; }
 };
-BOOST_DESCRIBE_STRUCT(RobotMessage, (DingtalkReply),
-                      (msgId, msgtype, conversationId, conversationType, senderId, senderNick, createAt, text, content))
+BOOST_DESCRIBE_STRUCT(RobotMessage, (DingtalkReply), (msgId, msgtype, senderId, senderNick, createAt, text, content))
 
 // What lies in the content of a picture or a file.
 struct SentFile {

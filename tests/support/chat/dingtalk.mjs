@@ -44,7 +44,8 @@ async function readForm(type, body) {
 //   addBot(id, more) makes one
 //   write(id, message)   somebody writes to a robot; resolves to the message once the server has confirmed it. `times`
 //                        is how often it is delivered at once.
-//   answer(id)       resolves to the next message of a robot: { to: "session" or a user, title, text } or { ..., file }
+//   answer(id)       resolves to the next message of a robot: { to, title, text } or { to, file }, to "session", a person
+//                    or a group
 //   files            the content of files, by their download codes
 //   fail             statuses for the next answers, such as 429 and 500, or whole refusals: { status, code, ... }
 //   expireTokens()   makes all access tokens invalid
@@ -56,11 +57,27 @@ export async function playDingtalk() {
   const tokens = new Map();
   const media = new Map();
   const sessions = new Map();
+  const groups = new Set(); // in which somebody has written to a robot
   let origin;
 
   const botOf = (token) => peer.bots[tokens.get(token)];
   const authorized = (call) =>
     botOf(call.headers["x-acs-dingtalk-access-token"]) ?? refuse(400, "InvalidAuthentication", "不合法的access_token");
+
+  // What people see of a message that a robot sends by itself.
+  const contentOf = (bot, { robotCode, msgKey, msgParam }) => {
+    if (bot.robotCode !== robotCode) refuse(400, "invalidParameter", "robotCode");
+    const { title, text, photoURL, mediaId, fileName, fileType } = JSON.parse(msgParam);
+    if (msgKey === "sampleMarkdown") {
+      checkMarkdown({ title, text }, (why) => refuse(400, "invalidParameter", why));
+      return { title, text };
+    }
+    const file = media.get({ sampleImageMsg: photoURL, sampleFile: mediaId }[msgKey]);
+    if (!file) refuse(400, "invalidParameter", "msgParam");
+    if (msgKey === "sampleFile" && (fileName !== file.name || fileType !== fileName.split(".").at(-1)))
+      refuse(400, "invalidParameter", "fileType");
+    return { file };
+  };
 
   const routes = {
     "/v1.0/gateway/connections/open"(call, { clientId, clientSecret, subscriptions }) {
@@ -85,19 +102,17 @@ export async function playDingtalk() {
       if (!peer.files[downloadCode]) refuse(400, "unknownError", "downloadCode");
       return { downloadUrl: `${origin}/file/${downloadCode}?signature=secret` };
     },
-    "/v1.0/robot/oToMessages/batchSend"(call, { robotCode, userIds, msgKey, msgParam }) {
-      const bot = authorized(call);
-      if (bot.robotCode !== robotCode) refuse(400, "invalidParameter", "robotCode");
+    "/v1.0/robot/oToMessages/batchSend"(call, { userIds, ...message }) {
       if (!userIds?.length || userIds.length > 20) refuse(400, "invalidParameter", "userIds");
-      const { mediaId, fileName, ...said } = JSON.parse(msgParam);
+      const sent = contentOf(authorized(call), message);
       if (userIds.includes("stranger")) return { processQueryKey: "x", invalidStaffIdList: ["stranger"] };
-      if (msgKey === "sampleMarkdown") checkMarkdown(said, (why) => refuse(400, "invalidParameter", why));
-      else if (!["sampleFile", "sampleImageMsg"].includes(msgKey) || !media.has(mediaId))
-        refuse(400, "invalidParameter", "msgParam");
-      const file = media.get(mediaId);
-      if (msgKey === "sampleFile" && fileName !== file.name) refuse(400, "invalidParameter", "fileName");
-      for (const to of userIds) bot.sent.push({ to, ...(file ? { file } : said) });
+      for (const to of userIds) authorized(call).sent.push({ to, ...sent });
       return { processQueryKey: randomUUID(), invalidStaffIdList: [], flowControlledStaffIdList: [] };
+    },
+    "/v1.0/robot/groupMessages/send"(call, { openConversationId: to, ...message }) {
+      if (!groups.has(to)) refuse(400, "invalidParameter", "openConversationId");
+      authorized(call).sent.push({ to, ...contentOf(authorized(call), message) });
+      return { processQueryKey: randomUUID() };
     },
     "/media/upload"(call, form, query) {
       if (!botOf(query.get("access_token"))) refuseOld(40014, "不合法的access_token");
@@ -201,6 +216,7 @@ export async function playDingtalk() {
       msgtype: "text",
       ...more,
     };
+    if (message.conversationType === "2") groups.add(message.conversationId);
     const session = randomUUID();
     sessions.set(session, { bot: id, message: message.msgId, end: message.sessionWebhookExpiredTime });
     return { ...message, sessionWebhook: `${origin}/robot/sendBySession?session=${session}` };
