@@ -101,8 +101,9 @@ test("a click on the menu asks only for what every bot knows, and groups are ref
   assert.deepEqual([(await runsOf(order)).length, feishu.apps[app].sent.length], [2, 0]);
 });
 
+let any;
 test("pictures, posts and files are in the project's folder when the workflow gets them", async () => {
-  const any = await offer("/");
+  any = await offer("/");
   Object.assign(feishu.files, {
     img_1: Buffer.from("first"),
     img_2: Buffer.from("second"),
@@ -131,8 +132,39 @@ test("pictures, posts and files are in the project's folder when the workflow ge
   assert.equal((await receive(any, post([text("Two")], [text("lines")]))).command, "Two\nlines");
 
   await receive(any, { message_type: "sticker", content: { file_key: "file_1" } });
-  assert.equal((await feishu.answer(app)).content, "sticker is not supported");
+  assert.match((await feishu.answer(app)).content, /can’t read this kind/);
+  await receive(any, { message_type: "file", content: { file_key: "gone", file_name: "menu.pdf" } });
+  assert.match((await feishu.answer(app)).content, /couldn’t get your file/);
   assert.equal(feishu.apps[app].sent.length, 0);
+});
+
+test("posts come with their titles and addresses, and colleagues by their names", async () => {
+  const mentions = ["Bob", "Carl"].map((name, at) => ({
+    key: `@_user_${at + 1}`,
+    id: { open_id: `ou_${name}` },
+    name,
+  }));
+  const link = (text, href) => ({ tag: "a", text, href });
+  const at = (user_id) => ({ tag: "at", user_id, user_name: "" });
+  const cases = [
+    [{ content: { text: "Ask @_user_1 or @_user_2, not @_user_10" } }, "Ask @Bob or @Carl, not @_user_10"],
+    [{ message_type: "post", content: { title: "Is tea in?", content: [] } }, "Is tea in?"],
+    [
+      {
+        message_type: "post",
+        content: {
+          title: "Tea",
+          content: [
+            [link("the menu", "https://a.b/c"), { tag: "text", text: " for " }, at("@_user_2")],
+            [link("https://a.b/", "https://a.b/")],
+          ],
+        },
+      },
+      "Tea\n[the menu](https://a.b/c) for @Carl\nhttps://a.b/",
+    ],
+  ];
+  for (const [message, expected] of cases)
+    assert.equal((await receive(any, { mentions, ...message })).command, expected);
 });
 
 test("a sample whose text isn't JSON stands for the command", async () => {

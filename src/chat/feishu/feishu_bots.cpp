@@ -26,14 +26,20 @@ constexpr std::string_view kMenuClick = "application.bot.menu_v6";
 // What workflows and agents can deal with.
 constexpr std::string_view kKinds[] = {"text", "image", "file", "media", "post"};
 
-// The text at the end of this path; "" when there is none.
-std::string TextAt(const json::Object& object, std::initializer_list<std::string_view> path) {
+using Path = std::initializer_list<std::string_view>;
+
+const json::Value* ValueAt(const json::Object& object, Path path) {
     const json::Object* at = &object;
     const json::Value* value = nullptr;
     for (const std::string_view key : path) {
         value = at ? at->if_contains(key) : nullptr;
         at = value ? value->if_object() : nullptr;
     }
+    return value;
+}
+// The text at the end of this path; "" when there is none.
+std::string TextAt(const json::Object& object, Path path) {
+    const json::Value* const value = ValueAt(object, path);
     return value && value->is_string() ? std::string(value->get_string()) : "";
 }
 
@@ -55,6 +61,49 @@ struct Post {
     std::vector<json::Array> content;
 };
 BOOST_DESCRIBE_STRUCT(Post, (), (content))
+
+// Whom "@_user_1" stands for in a message: the event tells it beside the text.
+std::string NameOf(const json::Object& event, std::string_view mention) {
+    const json::Value* const mentions = ValueAt(event, {"event", "message", "mentions"});
+    if (mentions && mentions->is_array())
+        for (const json::Value& each : mentions->get_array())
+            if (const json::Object* const one = each.if_object(); one && TextAt(*one, {"key"}) == mention)
+                return "@" + TextAt(*one, {"name"});
+    return std::string(mention);
+}
+
+std::string WithNames(const json::Object& event, std::string_view text) {
+    constexpr std::string_view kMention = "@_user_";
+    std::string named;
+    for (std::size_t at = text.find(kMention); at != text.npos; at = text.find(kMention)) {
+        const std::size_t end = std::min(text.find_first_not_of("0123456789", at + kMention.size()), text.size());
+        named += text.substr(0, at);
+        named += NameOf(event, text.substr(at, end - at));
+        text.remove_prefix(end);
+    }
+    return named.append(text);
+}
+
+std::string TextOfPart(const json::Object& event, const json::Object& part) {
+    const std::string text = TextAt(part, {"text"});
+    const std::string address = TextAt(part, {"href"});
+    if (TextAt(part, {"tag"}) == "at") return NameOf(event, TextAt(part, {"user_id"}));
+    if (address.empty()) return text;
+    return text.empty() || text == address ? address : fmt::format("[{}]({})", text, address);
+}
+
+// What is written in a post, beside its pictures.
+std::string TextOfPost(const json::Object& event, const std::string& content) try {
+    const json::Value post = json::Parse(content);
+    std::string text = TextAt(json::To<json::Object>(post), {"title"});
+    for (const json::Array& row : json::To<Post>(post).content) {
+        text += '\n';
+        for (const json::Value& part : row) text += TextOfPart(event, json::To<json::Object>(part));
+    }
+    return std::string(base::Trim(text));
+} catch (const base::Error&) {
+    return "";
+}
 
 const accounts::FeishuApp& AppOf(const Bot& bot) { return bot.As<accounts::FeishuApp>(); }
 
@@ -105,7 +154,9 @@ ChatMessage FeishuBots::Read(const Bot& bot, const json::Object& event) const {
         message.sender = TextAt(event, {"event", "sender", "sender_id", "open_id"});
         message.chat = {bot, TextAt(event, {"event", "message", "chat_id"}), message.sender};
         const std::string kind = TextAt(event, {"event", "message", "message_type"});
-        if (kind == "text") message.text = TextOf(TextAt(event, {"event", "message", "content"})).value_or("");
+        const std::string content = TextAt(event, {"event", "message", "content"});
+        if (kind == "text") message.text = WithNames(event, TextOf(content).value_or(""));
+        if (kind == "post") message.caption = TextOfPost(event, content);
         message.saysNothing = std::ranges::find(kKinds, kind) == std::end(kKinds);
         message.isSpoken = kind == "audio";
         message.date = NumberIn(TextAt(event, {"event", "message", "create_time"}));
@@ -131,34 +182,29 @@ ai::BotAppResponseData FeishuBots::Describe(const Bot& bot, const json::Object& 
         };
         if (kind == "image") output.command = notice("notice_user_uploaded_image", "image");
         else if (kind == "file" || kind == "media") output.command = notice("notice_user_uploaded_file", "file");
-        else if (kind == "post") output.command = DescribePost(bot, message.id, content, output.files);
-        else base::ThrowInvalid(kind + " is not supported");
+        else if (kind == "post") output.command = DescribePost(bot, message, content, output.files);
+        else throw UnfitMessage("notice_kind_unread", kind + " is not supported");
     }
     output.message.text = output.command;
     return output;
 }
 
-std::string FeishuBots::DescribePost(const Bot& bot, const std::string& message_id, const json::Object& content,
+std::string FeishuBots::DescribePost(const Bot& bot, const ChatMessage& message, const json::Object& content,
                                      std::vector<std::string>& paths) {
-    std::string text;
     bool has_pictures = false;
-    for (const json::Array& row : json::To<Post>(content).content) {
-        if (!text.empty()) text += '\n';
+    for (const json::Array& row : json::To<Post>(content).content)
         for (const json::Value& each : row) {
             const auto part = json::To<json::Object>(each);
-            text += TextAt(part, {"text"});
             if (TextAt(part, {"tag"}) != "img") continue;
             has_pictures = true;
             try {
-                paths.push_back(Download(bot, message_id, "image", part));
+                paths.push_back(Download(bot, message.id, "image", part));
             } catch (const base::Error& error) {
-                base::log::Error("[feishu] a picture of the message {} is left out: {}", message_id, error.what());
+                base::log::Error("[feishu] a picture of the message {} is left out: {}", message.id, error.what());
             }
         }
-    }
-    text = base::Trim(text);
-    if (!has_pictures) return text;
-    if (text.empty()) text = texts_("notice_please_describe_picture");
+    if (!has_pictures) return message.caption;
+    const std::string text = message.caption.empty() ? texts_("notice_please_describe_picture") : message.caption;
     return texts_("notice_user_uploaded_images", {fmt::format("{}。{}", fmt::join(paths, "、"), text)});
 }
 

@@ -31,7 +31,7 @@ public:
 
 private:
     void Receive(const Bot& bot, MessageFlow& flow, json::Object event);
-    std::string DescribePost(const Bot& bot, const std::string& message_id, const json::Object& content,
+    std::string DescribePost(const Bot& bot, const ChatMessage& message, const json::Object& content,
                              std::vector<std::string>& files);
     // Fetches a file ("image" or "file") of a message into the project's folder, and returns its path.
     std::string Download(const Bot& bot, const std::string& message_id, std::string_view type,
