@@ -1,5 +1,6 @@
 // People write to Telegram bots.
 import assert from "node:assert/strict";
+import { createHash } from "node:crypto";
 import { after, before, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
 import { administrator, colleague, password, person, query } from "../api/people.mjs";
@@ -92,6 +93,15 @@ test("a command starts its workflow once, with its parameters", async () => {
   assert.match((await telegram.answer(token)).text, /-n {2}&lt;Integer&gt; {2}How many\n/);
   assert.equal((await runsOf(id)).length, 1);
 
+  // It may be what is written beside a picture, which comes along.
+  telegram.files.p = Buffer.from("a picture");
+  await telegram.write(token, { photo: [{ file_id: "p" }], caption: "/order -n 3" });
+  await until(async () => (await runsOf(id)).length === 2, "no run");
+  const { uid } = (await runsOf(id))[0];
+  await endOf({ uid });
+  const [output] = (await owner.post("/v1/execution/get", { uid })).apps[0].runtime.output;
+  assert.deepEqual([output.cmdParameters.n, output.files.length], [3, 1]);
+
   await telegram.write(token, "/help");
   assert.equal((await telegram.answer(token)).text, "<b>Write</b> /order");
   await telegram.write(token, "/man /order");
@@ -102,6 +112,21 @@ test("a command starts its workflow once, with its parameters", async () => {
   await offer("/Übersicht");
   await owner.post("/v1/workflow/delete", { ids: [id] });
   await until(() => menu() === "start list man skills end_session", "the menu keeps the command");
+});
+
+test("all who write while the server is down are answered, also by a bot to which nobody has written before", async () => {
+  const fresh = "4712:fresh-bot";
+  telegram.addBot(fresh);
+  await addBot(owner, "Fresh", { access_token: fresh, enable_builtin_cmd: true, help_cmd_tip: "Welcome" });
+  const id = createHash("md5").update(fresh).digest("hex");
+  await until(() => query(server, `select id from telegram_position where bot_id='${id}'`), "nobody asks for messages");
+  await server.kill();
+  const written = [1, 2, 3].map((id) => telegram.write(fresh, { text: "/help", from: { id } }));
+  await server.start();
+  await Promise.all(written);
+  const receivers = [];
+  while (receivers.length < 3) receivers.push((await telegram.answer(fresh)).chat_id);
+  assert.deepEqual(receivers.sort(), ["1", "2", "3"]);
 });
 
 test("after a quiet week, Telegram counts its messages anew", async () => {

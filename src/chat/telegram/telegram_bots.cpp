@@ -20,6 +20,7 @@
 #include "chat/bots/long_texts.h"
 #include "chat/messages/message_flow.h"
 #include "chat/platforms/post.h"
+#include "chat/platforms/telegram_markdown.h"
 #include "chat/telegram/approval_buttons.h"
 #include "chat/telegram/inline_buttons.h"
 #include "chat/telegram/telegram_position.h"
@@ -46,6 +47,13 @@ const json::Object& MessageOf(const json::Object& update) {
     return *message;
 }
 
+// Marks that stand for themselves get longer, up to twice as long.
+std::vector<std::string> PiecesOf(const std::string& markdown) {
+    std::vector<std::string> pieces = Split(markdown);
+    const auto fits = [](const std::string& piece) { return ToTelegramMarkdown(piece).size() <= kMaxText; };
+    return std::ranges::all_of(pieces, fits) ? pieces : Split(markdown, kMaxText / 2);
+}
+
 }  // namespace
 
 std::string TelegramBots::BotId(const accounts::TypedCredential& credential) const {
@@ -69,9 +77,12 @@ void TelegramBots::Listen(const Bot& bot, MessageFlow&, const std::stop_token& s
             base::Sleep(kWebhookCheck, stop);
             continue;
         }
-        const std::int64_t offset = position.updateId > 0 ? position.updateId + 1 : kNewest;
-        const json::Value updates = Poll(bot, offset, stop);
-        if (!updates.is_array() || updates.get_array().empty()) continue;
+        const bool is_first = position.updateId <= 0;
+        const json::Value updates =
+            Poll(bot, is_first ? kNewest : position.updateId + 1, is_first ? 0s : kPollingTime, stop);
+        if (!updates.is_array() || (updates.get_array().empty() && !is_first)) continue;
+        // From now on all count, also those that come while nobody asks.
+        if (is_first) position.updateId = 1;
         for (const json::Value& update : updates.get_array()) {
             if (!update.is_object()) continue;
             Receive(bot, update.get_object(), How::Polled);
@@ -99,11 +110,12 @@ bool TelegramBots::HasWebhook(const Bot& bot) {
     }
 }
 
-json::Value TelegramBots::Poll(const Bot& bot, std::int64_t offset, const std::stop_token& stop) {
+json::Value TelegramBots::Poll(const Bot& bot, std::int64_t offset, std::chrono::seconds patience,
+                               const std::stop_token& stop) {
     try {
         return services_.client.Call(
             TokenOf(bot), "getUpdates",
-            {{"offset", offset}, {"limit", 100}, {"timeout", kPollingTime.count()}, {"allowed_updates", UpdateKinds()}},
+            {{"offset", offset}, {"limit", 100}, {"timeout", patience.count()}, {"allowed_updates", UpdateKinds()}},
             stop, kPollingTime + 30s);
     } catch (const Refusal& refusal) {
         // Telegram still delivers to a webhook, perhaps that of another program.
@@ -266,7 +278,7 @@ bool TelegramBots::IsMember(const std::string& project, const std::string& sende
 }
 
 void TelegramBots::Say(const Chat& chat, const std::string&, const std::string& markdown, const std::stop_token& stop) {
-    for (const std::string& piece : Split(markdown))
+    for (const std::string& piece : PiecesOf(markdown))
         services_.client.SendMarkdown(TokenOf(chat.bot), chat.id, piece, stop, chat.replyTo);
 }
 

@@ -10,7 +10,7 @@
 namespace accounts {
 class Projects;
 class Users;
-}
+}  // namespace accounts
 
 namespace chat {
 
@@ -70,7 +70,7 @@ private:
     enum class How { Polled, CalledBack };
 
     bool HasWebhook(const Bot& bot);
-    json::Value Poll(const Bot& bot, std::int64_t offset, const std::stop_token& stop);
+    json::Value Poll(const Bot& bot, std::int64_t offset, std::chrono::seconds patience, const std::stop_token& stop);
     void Receive(const Bot& bot, const json::Object& update, How how);
     bool IsForOtherBot(const ChatMessage& message);
     void Press(const Bot& bot, const json::Object& update);

@@ -1,4 +1,5 @@
 #include "chat/bots/bots.h"
+#include "chat/bots/chat_texts.h"
 #include "chat/bundle.h"
 #include "chat/commands/bot_flags.h"
 #include "chat/messages/run_chats.h"
@@ -17,6 +18,7 @@ public:
         : BaseApp(setup),
           bots_(chat.bots),
           chats_(chat.runChats),
+          texts_(chat.texts),
           platform_(*bots_.OfTrigger(App().template_)),
           scripts_(scripts) {}
 
@@ -36,10 +38,11 @@ public:
         try {
             output = platform_.Describe(bot, data.get_object(), command.keyword);
             for (std::string& file : output.files) file = scripts_.PathOf(bot.project, file);
-            json::Object parameters = chat::GetParsedFlagFromCmdInput(output.command, command);
+            const std::string& written = message.Words().empty() ? output.command : message.Words();
+            json::Object parameters = chat::GetParsedFlagFromCmdInput(written, command);
             if (!message.text.empty() || !parameters.empty()) output.cmdParameters = std::move(parameters);
         } catch (const base::Error& error) {
-            Tell(message, error.what());
+            Tell(message, NoticeOf(error, command));
             return Fail(error.what(), base::ReasonOf(error, base::Because("other").Quoting(error.what())),
                         json::ToValue(output));
         }
@@ -53,6 +56,14 @@ private:
                 .parameters = parameters && parameters->is_array() ? json::Text(*parameters) : ""};
     }
 
+    // What the sender reads. Platforms' own words are for the workflow's author.
+    std::string NoticeOf(const base::Error& error, const chat::ChatBot& command) const {
+        if (const auto* const unfit = dynamic_cast<const chat::UnfitParameter*>(&error))
+            return texts_("unfit_parameter", {unfit->Written(), command.keyword});
+        const auto* const unfit = dynamic_cast<const chat::UnfitMessage*>(&error);
+        return texts_(unfit ? unfit->Notice() : "notice_file_unfetched");
+    }
+
     // Whoever has written waits for an answer.
     void Tell(const chat::ChatMessage& message, const std::string& problem) const try {
         platform_.Say(message.chat, "===== agent =====", problem, StopToken());
@@ -63,6 +74,7 @@ private:
 
     chat::Bots& bots_;
     chat::RunChats& chats_;
+    const chat::ChatTexts& texts_;
     chat::Platform& platform_;
     const scripts::Runner& scripts_;
 };
