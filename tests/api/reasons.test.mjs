@@ -94,6 +94,7 @@ test("each failure names its reason, its setting and the values that the advice 
     [write("write-file", { filename: "" }), "empty", "filename"],
     [write("write-file", { filename: "../x" }), "file_name", "filename", { value: "../x" }],
     [write("write-file", { filename: "mcp.json" }), "servers_own", "filename", { value: "mcp.json" }],
+    [write("write-file", { filename: "{{start.output.0.a}}a.py" }), "named_code", "filename", { value: "a.py" }],
     [write("json-to-csv", { content: "7" }), "no_records", "content"],
     [write("json-to-csv", { content: '{"b":1}' }), "no_column", "content", { value: "b" }],
     [compare("Number", "many", "gt", "1"), "no_number", "condition_list", { value: "many" }],

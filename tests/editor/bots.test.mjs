@@ -42,6 +42,12 @@ test("from an empty list to a command that people use", async () => {
   await page.getByRole("link", { name: "Build a workflow" }).click();
   await page.getByRole("button", { name: "Message on Telegram" }).click();
   await choose(page, panel(page).getByLabel("Bot", { exact: true }), "Canteen");
+  await field(page, "Command").fill("order");
+  await expectVisible(setting(page, "command").getByText("Without a slash"));
+  await field(page, "Command").fill("/list");
+  await expectGone(setting(page, "command").getByText("Without a slash"));
+  await page.keyboard.press("Control+S");
+  await expectVisible(page.getByText("Every bot already knows these commands"));
   await field(page, "Command").fill("/order");
   const parameters = setting(page, "cmd_parameters");
   await press(parameters, "Add a parameter");

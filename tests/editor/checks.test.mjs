@@ -22,6 +22,7 @@ const kinds = {
   race: "event-gateway",
   check: "IF",
   join: "aggregation-condition",
+  api: "sync-api",
   customer: "weixin-kefu-trigger",
   agent: "quenrift-agent",
   reply: "send-weixin-kefu-message",
@@ -132,6 +133,22 @@ test("an agent whose words reach no customer is found", async () => {
       expected,
       drawing,
     );
+  }
+});
+
+test("a memory that all callers of an API share is found", async () => {
+  const { placeProblems } = await vite.ssrLoadModule("/src/workflow/checks/problems.ts");
+  const remembers = { agent: { enable_conversion_history: true } };
+  const cases = [
+    ["api > agent", remembers, true],
+    ["api > agent", {}, false],
+    ["customer > agent", remembers, false],
+    ["begin > agent", remembers, false],
+  ];
+  for (const [drawing, settings, expected] of cases) {
+    const { apps } = draw(drawing, settings);
+    const problems = placeProblems({ apps })(apps.find(({ name }) => name === "agent"));
+    assert.equal(problems.includes("canvas.shares_memory"), expected, drawing);
   }
 });
 

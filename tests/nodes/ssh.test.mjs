@@ -61,7 +61,10 @@ test("a script runs on another machine", async () => {
   assert.deepEqual([output, error], [null, "exit status 3:oops\n"]);
   assert.equal((await ada.run("seq 100000")).output.length, 588_895);
   // Programs that read their input don't take the rest of the script away.
-  assert.equal((await ada.run("read line; cat; sh; # the end\necho after <word>", { word: "tea" })).output, "after tea\n");
+  assert.equal(
+    (await ada.run("read line; cat; sh; # the end\necho after <word>", { word: "tea" })).output,
+    "after tea\n",
+  );
   assert.ok((await ada.run("seq 100000 >&2; exit 1")).error.length < 20_000);
   assert.match((await ada.run("cat /dev/zero")).error, /more than 64 MiB/);
 });

@@ -32,6 +32,7 @@ struct Caller {
     // Not a program with the project's key, and not an agent that works for the user. Only a person uses the rights of
     // an administrator.
     bool IsPerson() const { return !session.empty(); }
+    bool IsAgent() const { return byStranger.has_value(); }
 
     // A text of the catalogues in the caller's language.
     std::string Text(std::string_view key) const;

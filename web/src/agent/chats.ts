@@ -86,6 +86,8 @@ async function load(chat: Chat): Promise<void> {
       await pause();
       return load(chat);
     }
+    // The person may have been shut out, and what was at work then has ended.
+    closeEntries(chat.entries, []);
     chat.isRunning = chat.isStopping = false;
   }
 }

@@ -28,7 +28,7 @@ export interface Step {
   timestamp: string;
   type: "success" | "danger" | "warning";
 }
-export const startUpgrade = () => get("system/upgrade");
+export const startUpgrade = () => call("system/upgrade", { method: "GET", project });
 export interface Progress {
   list: Step[];
   isUpgrading: boolean;
