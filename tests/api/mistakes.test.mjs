@@ -156,6 +156,7 @@ const requests = {
   ],
   "execution/fast_list": [{ ...page, workflowId: 1, status: ["done"] }],
   "execution/get": [{ ...run, latest: true }],
+  "execution/input": [{ ...run, instId: "a" }],
   "execution/output": [{ ...run, instId: "a", pass: 0 }],
   "execution/result": [run],
   "execution/stop": [run],

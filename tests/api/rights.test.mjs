@@ -83,6 +83,7 @@ GET:/v1/workflow/execution_relation?execution_uid=1  failed   failed   failed   
 /v1/execution/list                                   ok       ok       ok       ok       denied   sign-in
 /v1/execution/fast_list                              ok       ok       ok       ok       denied   sign-in
 /v1/execution/get                                    missing  missing  missing  missing  denied   sign-in  {"uid":"1"}
+/v1/execution/input                                  missing  missing  missing  missing  denied   sign-in  {"uid":"1"}
 /v1/execution/output                                 missing  missing  missing  missing  denied   sign-in  {"uid":"1"}
 /v1/execution/result                                 missing  missing  missing  missing  denied   sign-in  {"uid":"1"}
 /v1/execution/stop                                   missing  missing  denied   missing  denied   sign-in  {"uid":"1"}

@@ -109,6 +109,15 @@ for (const engine of ["fast", "standard"])
     const one = (instId, pass) => owner.post("/v1/execution/output", { uid, instId, pass });
     assert.deepEqual(await one("tell", 1), { output: all[1] });
     assert.deepEqual(await one("large", 0), { output: all });
+    // What was long in its settings is fetched by itself, too.
+    const { apps } = await owner.post("/v1/execution/get", { uid, latest: true });
+    assert.deepEqual(apps.map(({ shortened, runtime }) => [shortened, Object.keys(runtime.parameters)]).at(-1), [
+      true,
+      [],
+    ]);
+    const { settings, input } = await owner.post("/v1/execution/input", { uid, instId: "large" });
+    assert.deepEqual(settings, { workflow_output: "{{tell.output}}" });
+    assert.deepEqual(JSON.parse(input.workflow_output), all);
     for (const missing of [one("tell", 4), one("tell", -1), one("nobody", 0)])
       assert.equal((await missing).error.code, "requestError.notExist");
   });

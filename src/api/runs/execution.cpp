@@ -20,9 +20,16 @@ BOOST_DESCRIBE_STRUCT(Uid, (), (uid))
 
 struct RunRequest {
     std::string uid;
-    bool latest = false;  // only the latest outputs of each node, and none that is very large
+    bool latest = false;  // only the latest outputs of each node, and nothing that is very large
 };
 BOOST_DESCRIBE_STRUCT(RunRequest, (), (uid, latest))
+
+// The settings of one node, and what they became in its latest pass.
+struct InputRequest {
+    std::string uid;
+    std::string instId;
+};
+BOOST_DESCRIBE_STRUCT(InputRequest, (), (uid, instId))
 
 // One output of one node.
 struct OutputRequest {
@@ -62,7 +69,11 @@ void ExecutionApi::Register(Routes& routes) {
             family + "get", Right::Read, [this](const Caller& caller, const RunRequest& request, const Reply& reply) {
                 const auto run = FindRun(runs_, types_, caller, request.uid, runs::Detail::Document);
                 const bool is_whole = std::ranges::count(run.earlier, 0) == std::ssize(run.earlier);
-                if (request.latest || is_whole) return reply.Send(Result{LatestOutputs(run)});
+                if (request.latest || is_whole) {
+                    json::Object answer = LatestOutputs(run);
+                    if (request.latest) ShortenInputs(answer);
+                    return reply.Send(Result{std::move(answer)});
+                }
                 reply.SendRaw(AllOutputs(run, [&](const std::string& node, std::size_t count, const auto& take) {
                     runs_.Reader().ReadOutputs(caller.project, request.uid, node, 0, count, take);
                 }));
@@ -80,6 +91,16 @@ void ExecutionApi::Register(Routes& routes) {
                     caller.project, request.uid, request.instId, static_cast<std::size_t>(request.pass), 1,
                     [&](const std::string& output) { reply.SendRaw(JsonResponse(R"({"output":)" + output + "}")); });
             });
+
+        routes.Post(family + "input", Right::Read, [this](const Caller& caller, const InputRequest& request) {
+            const auto run = FindRun(runs_, types_, caller, request.uid, runs::Detail::Document);
+            const auto& apps = run.document.apps;
+            const auto app = std::ranges::find(apps, request.instId, &workflows::AppData::instId);
+            if (app == apps.end()) throw base::Error(kNotExist);
+            json::Object answer{{"settings", app->parameters}};
+            if (app->runtime) answer["input"] = app->runtime->parameters;
+            return Ok(std::move(answer));
+        });
 
         routes.Post(family + "result", Right::Read, [this](const Caller& caller, const Uid& request) {
             const runs::Execution run = FindRun(runs_, types_, caller, request.uid, runs::Detail::Record).execution;

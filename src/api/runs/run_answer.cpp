@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <filesystem>
 
+#include "runs/live/document.h"
 #include "runs/runs.h"
 
 namespace api {
@@ -95,6 +96,33 @@ json::Object LatestOutputs(const runs::Snapshot& run) {
     for (std::size_t node = 0; node < apps.size(); ++node)
         if (run.earlier[node] > 0) apps[node].at("runtime").as_object()["earlier"] = run.earlier[node];
     return answer;
+}
+
+void ShortenInputs(json::Object& answer) {
+    const auto is_long = [](const json::Value& value) {
+        const std::size_t size = value.is_string()       ? value.get_string().size()
+                                 : value.is_structured() ? json::Text(value).size()
+                                                         : 0;
+        return size > runs::kShownOutputs;
+    };
+    const auto shorten = [&](json::Object& owner) {
+        json::Value* const value = owner.if_contains("parameters");
+        json::Object* const parameters = value ? value->if_object() : nullptr;
+        if (!parameters) return false;
+        const std::size_t count = parameters->size();
+        for (auto one = parameters->begin(); one != parameters->end();)
+            if (is_long(one->value())) one = parameters->stable_erase(one);
+            else ++one;
+        return parameters->size() < count;
+    };
+    if (is_long(answer["triggerData"])) answer["triggerData"] = "";
+    for (json::Value& app : answer["apps"].as_array()) {
+        json::Object& node = app.as_object();
+        bool is_shorter = shorten(node);
+        if (json::Value* const runtime = node.if_contains("runtime"); runtime && runtime->is_object())
+            is_shorter = shorten(runtime->get_object()) || is_shorter;
+        if (is_shorter) node["shortened"] = true;
+    }
 }
 
 http::Response AllOutputs(const runs::Snapshot& run, const ReadFirst& read) {

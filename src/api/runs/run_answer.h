@@ -13,6 +13,10 @@ namespace api {
 // A run with its nodes' latest outputs. Where others are left out, `runtime.earlier` says how many.
 json::Object LatestOutputs(const runs::Snapshot& run);
 
+// Leaves out of it the data of the run's start if it is long, and what is long in the settings of nodes and in what
+// they became in the run; these nodes are marked as `shortened`.
+void ShortenInputs(json::Object& answer);
+
 // The same answer with all outputs, which may be larger than the memory: it is written to a file, from which it is
 // sent. `read` reads the first outputs of a node.
 using ReadFirst =

@@ -1,6 +1,6 @@
 import { call, read } from "../call";
 import type { Page, Query } from "../page";
-import type { Workflow } from "../workflows/document";
+import type { Parameters, Workflow } from "../workflows/document";
 
 // A run of a list: the members of `ListedExecution` in src/runs/records/execution.h, and what the server adds for the
 // page. The latest runs on "fast" have no executor.
@@ -60,16 +60,18 @@ export const countExecutions = async (status: string) =>
 export const listFastExecutions = (query: ExecutionQuery) => read<Executions>("execution/fast_list", { body: query });
 
 // Of what the nodes gave, only the latest comes along, and nothing that is very large. Places in their lists of outputs
-// are empty where `fetchOutput` has to ask for the rest.
+// are empty where `fetchOutput` has to ask for the rest, and `fetchInput` gives what is long in the settings.
 export async function fetchExecution(uid: string, project?: string): Promise<Execution> {
   const run = await read<Execution>("execution/get", { body: { uid, latest: true }, project });
-  for (const { runtime } of run.apps)
-    if (runtime?.earlier) {
-      runtime.output = Array<unknown>(runtime.earlier).concat(runtime.output);
-      runtime.uid = uid;
-    }
+  for (const { runtime, shortened } of run.apps) {
+    if (!runtime) continue;
+    if (runtime.earlier) runtime.output = Array<unknown>(runtime.earlier).concat(runtime.output);
+    if (runtime.earlier || shortened) Object.assign(runtime, { uid, shortened });
+  }
   return run;
 }
+export const fetchInput = (uid: string, instId: string) =>
+  read<{ settings: Parameters; input?: Parameters }>("execution/input", { body: { uid, instId } });
 export const fetchOutput = async (uid: string, instId: string, pass: number) =>
   (await read<{ output: unknown }>("execution/output", { body: { uid, instId, pass } })).output;
 

@@ -15,6 +15,8 @@ export interface Runtime {
   output: unknown[] | null;
   // So many of them at its beginning are still on the server, with the run that has this uid.
   earlier?: number;
+  // What is long in `parameters` is, too.
+  shortened?: boolean;
   uid?: string;
   startAt: string;
   endAt: string;
@@ -50,6 +52,8 @@ export interface Node {
   isIgnore: boolean;
   // The runs of the workflow take turns at this node.
   enableDistributedLock?: boolean;
+  // Of a node in a run: what is long in its settings and its input is still on the server.
+  shortened?: boolean;
   runtime?: Runtime | null;
 }
 
