@@ -483,8 +483,8 @@ test("on a circle a node can take its own last output, and a value tells of whic
 test("nodes in a loop can take what any pass gave, and those behind it what the last one left", async () => {
   const code = [
     'number = "{{Count.output.-1}}"',
-    'if number == "3": raise SystemExit("It fails.")',
-    `print('{"odd": 1}' if number == "1" else '{"even": 2}')`,
+    'if number == "1": raise SystemExit("It fails.")',
+    `print('{"odd": 1}' if number == "2" else '{"even": 2}')`,
   ].join("\n");
   const find = python("Find", [2, 0], ["Note"], code);
   find.errorHandler = { operation: "ignore" };
