@@ -59,8 +59,8 @@ json::Object McpRequest(std::optional<std::int64_t> id, std::string_view method,
 // All of these throw Error. The first request to a server is the handshake.
 void Initialize(McpConnection& server);
 std::vector<MCPToolDef> ListTools(McpConnection& server);
-// Gives the texts of the result, or all of it when it has none. `arguments` is an object or null. What a tool says of its
-// failure is an Error, too.
+// Gives the texts of the result, or all of it when it has none. `arguments` is an object or null. What a tool says of
+// its failure is an Error, too.
 std::string CallTool(McpConnection& server, std::string_view tool, json::Value arguments);
 
 }  // namespace agents

@@ -23,8 +23,8 @@ struct MessageMeta {
     json::Object total;                 // the same with its sub-agents, if it had any
     std::string toolCallId;             // of a "tool": the call that it answers
     std::string name;                   // of a "tool"
-    std::string status;                // of a "tool": "running" or "done"; of a note: how a run was stopped; kDraft, kCutOff
-    bool hasFailed = false;            // of a "tool"
+    std::string status;      // of a "tool": "running" or "done"; of a note: how a run was stopped; kDraft, kCutOff
+    bool hasFailed = false;  // of a "tool"
     std::optional<std::int64_t> cost;  // of a "tool": seconds
     json::Array children;              // what a sub-agent has done as this tool
     std::vector<ai::FunctionCall> toolCalls;

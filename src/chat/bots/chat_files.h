@@ -39,7 +39,9 @@ public:
     base::NamedFile Find(const std::string& project, const std::string& place) const;
 
     // Within the project's folder: what people have sent to its bots there.
-    static std::filesystem::path FolderOf(std::string_view platform) { return std::filesystem::path(platform) / "chat"; }
+    static std::filesystem::path FolderOf(std::string_view platform) {
+        return std::filesystem::path(platform) / "chat";
+    }
 
     // Fetches a file and keeps it under this name, or one like it if that is taken. Returns its path as nodes name it,
     // from the server's folder. Throws Refusal for an answer that isn't the file, and Error for one that is too large

@@ -55,8 +55,8 @@ private:
     accounts::Configs configs_;
     std::set<std::int64_t> unused_;  // workflows whose versions the last call found unused
     std::map<const storage::Database*, std::int64_t> last_links_;  // that were looked at
-    std::int64_t removed_words_ = 0;  // so many runs' since the search index was merged
-    bool is_merged_ = false;          // by this process; who knows what earlier ones have left
+    std::int64_t removed_words_ = 0;                               // so many runs' since the search index was merged
+    bool is_merged_ = false;  // by this process; who knows what earlier ones have left
 
     std::mutex mutex_;
     std::condition_variable_any marked_;
