@@ -119,6 +119,10 @@ test("a first form becomes a workflow, and what a colleague answers reaches it i
   await phone.getByRole("radio", { name: "Choice 2" }).check();
   for (const name of ["Choice 3", "Choice 1"]) await phone.getByRole("checkbox", { name }).check();
   await phone.getByRole("switch").press("Enter");
+  // Half a date is no answer yet.
+  await phone.getByLabel("Date").pressSequentially("28");
+  await phone.getByRole("button", { name: "Senden" }).click();
+  await expectVisible(phone.getByLabel("Date").and(phone.locator(":focus")));
   await phone.getByLabel("Date").fill("2026-02-28");
   await phone.getByRole("button", { name: "Senden" }).click();
   await expectVisible(phone.getByText("Ihre Antworten wurden gesendet"));
@@ -164,11 +168,15 @@ test("fields are dragged in and sorted by mouse and by keyboard, and steps are t
   assert.deepEqual(await labels(page), ["Date", "Number"]);
   await drag(page, await pointOf(fields(page).first(), 0.5, 0.5), await pointOf(fields(page).last(), 0.5, 0.95));
   assert.deepEqual(await labels(page), ["Number", "Date"]);
+  const heard = (text) => expectVisible(page.getByRole("status").getByText(text));
   await page.getByRole("button", { name: "Date (Date)" }).press("Alt+ArrowUp");
   assert.deepEqual(await labels(page), ["Date", "Number"]);
+  await heard("Date is now field 1 of 2.");
   await page.keyboard.press("Delete");
   assert.deepEqual(await labels(page), ["Number"]);
+  await heard("Date has been deleted.");
   await page.keyboard.press("Control+Z");
+  await heard("Date is now field 1 of 2.");
   await page.keyboard.press("Control+Z");
   assert.deepEqual(await labels(page), ["Number", "Date"]);
 });
@@ -196,6 +204,13 @@ test("the key follows the label until the form is saved, and a fault leads to it
   await saved(page);
   await label.fill("Something else");
   assert.equal(await key.inputValue(), "other");
+
+  await label.fill("");
+  await page.keyboard.press("Escape");
+  await expectVisible(fields(page).getByRole("button").and(page.locator(":focus")));
+  await page.keyboard.press("Control+S");
+  await expectVisible(page.getByRole("status").getByText("Short text: Give this field a label."));
+  await expectVisible(label.and(page.locator(":focus")));
 });
 
 test("choices keep their own values when they are worded anew, and members of other programs stay", async (context) => {
@@ -208,7 +223,9 @@ test("choices keep their own values when they are worded anew, and members of ot
   ]);
   const page = await visit(context, `/#/editor?uid=${uid}`);
   await fields(page).first().click();
-  await page.getByRole("textbox", { name: "Choices" }).fill("Red\nNavy");
+  const choices = page.getByRole("textbox", { name: "Choices" });
+  await choices.selectText();
+  await choices.pressSequentially("Red\nNavy");
   await press(page, "Save");
   await saved(page);
   const [{ __slot__, __config__ }] = await design(uid);
@@ -352,6 +369,23 @@ test("a form in use says where, gives its address, and is deleted only when it i
   await rowAction(page, "Feedback", "Copy address");
   await expectVisible(page.getByText("Copied"));
   const address = await page.evaluate(() => navigator.clipboard.readText());
+
+  // A browser that only copies what is there at the click.
+  await page.evaluate(async () => {
+    const { clipboard } = navigator;
+    await clipboard.writeText("");
+    clipboard.write = () => Promise.reject(new Error("too late"));
+    clipboard.writeText = () => {
+      delete clipboard.writeText;
+      return clipboard.write();
+    };
+    document.execCommand = () => false;
+  });
+  await rowAction(page, "Feedback", "Copy address");
+  await expectVisible(page.getByRole("dialog").getByText(address));
+  await press(page.getByRole("dialog"), "Copy");
+  await page.waitForFunction(async (address) => (await navigator.clipboard.readText()) === address, address);
+
   await rowAction(page, "Feedback", "Delete");
   await expectVisible(page.getByRole("dialog").getByText("Workflows still use this form."));
   await expectVisible(page.getByRole("dialog").getByRole("link", { name: "Listen" }));
@@ -389,9 +423,33 @@ test("a node gets a new form without leaving the workflow, and tells when its fo
   await expectVisible(setting(page, "form").locator(".wrong"));
 });
 
+test("a choice that is being worded anew keeps its value and stays the default", async () => {
+  const { rewording } = await load("designer/editing");
+  const options = ["A", "B", "C"].map((label, at) => ({ label, value: at + 1 }));
+  const config = { tag: "el-select", renderKey: "size", defaultValue: 2 };
+  const field = { __config__: config, __slot__: { options } };
+  // What stands in the field, step by step, then the values and the default in the end.
+  const cases = [
+    [["A, ", "A, N", "A, N, C"], [1, 2, 3], 2],
+    [["X", "X, Y", "X, Y, Z"], [1, 2, 3], 2],
+    [["A, N, C", "A, N, C, D"], [1, 2, 3, "D"], 2],
+    [["A, B", "A, B, ", "B, A"], [2, 1], 2],
+    [["B, C", "N, C", "N, C, D"], [2, 3, "D"], 2],
+    [["A, D, B, C", "A, D, N, C"], [1, "D", 2, 3], 2],
+    [["A, C"], [1, 3], undefined],
+  ];
+  for (const [texts, values, chosen] of cases) {
+    const reword = rewording(field);
+    const form = texts.reduce((form, text) => reword(form, text.split(", ").filter(Boolean)), { fields: [field] });
+    const [{ __slot__, __config__ }] = form.fields;
+    const found = __slot__.options.map(({ value }) => value);
+    assert.deepEqual([found, __config__.defaultValue], [values, chosen], texts.join(" > "));
+  }
+});
+
 test("a further choice isn't chosen already", async () => {
-  const { setChoices } = await load("designer/editing");
+  const { rewording } = await load("designer/editing");
   const field = { __config__: { tag: "el-select", renderKey: "size" }, __slot__: { options: ["small"] } };
-  const [{ __config__ }] = setChoices({ fields: [field] }, "size", ["small", "large"]).fields;
+  const [{ __config__ }] = rewording(field)({ fields: [field] }, ["small", "large"]).fields;
   assert.equal(__config__.defaultValue, undefined);
 });

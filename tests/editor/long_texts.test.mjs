@@ -18,7 +18,7 @@ test("no text takes longer to read than its length explains", async () => {
   const { splitVariables } = await load("pages/toolMarket/commandLine");
   const { describeSchedule } = await load("workflow/values/scheduleWords");
   const { toEntry, inWords } = await load("workflow/forms/answers");
-  const { faultOf, setChoices } = await load("designer/editing");
+  const { faultOf, rewording } = await load("designer/editing");
 
   const keys = [`${"/a".repeat(6)}/c`, `${"a".repeat(80)}b`];
   const values = Array.from({ length: 50_000 }, (_, at) => `choice ${at}`);
@@ -49,7 +49,7 @@ test("no text takes longer to read than its length explains", async () => {
     "thousands of answers": [() => inWords(field, values).split("\n").length, 50_000],
     "a field with thousands of choices": [() => faultOf(form, field), undefined],
     "thousands of choices renamed": [
-      () => setChoices(form, "1", [...values].reverse()).fields[0].__config__.defaultValue.length,
+      () => rewording(field)(form, [...values].reverse()).fields[0].__config__.defaultValue.length,
       50_000,
     ],
   };
@@ -96,7 +96,7 @@ test("neither a stranger's call nor a form with thousands of choices stops the p
   await page.goto(`/#/workflow/${id}`);
   await page.locator('[data-id="answer"]').click();
   await page.getByRole("button", { name: "Insert a value" }).click();
-  await page.getByRole("button", { name: "/a/a" }).click();
+  await page.getByRole("treeitem", { name: "/a/a" }).click();
   await expectVisible(page.locator(".value-token"));
 
   const designer = await browser.administrator();

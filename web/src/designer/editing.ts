@@ -1,5 +1,14 @@
 import { t } from "../state/language";
-import { choicesOf, copyOf, hasChoices, idOf, kindOf, type FormData, type FormField } from "../workflow/forms/formData";
+import {
+  choicesOf,
+  copyOf,
+  hasChoices,
+  idOf,
+  kindOf,
+  type Choice,
+  type FormData,
+  type FormField,
+} from "../workflow/forms/formData";
 import { keyFor } from "../workflow/values/keys";
 
 // The changes that people make to a form. Each gives a new document.
@@ -40,6 +49,18 @@ export function duplicateField(form: FormData, id: string): [FormData, FormField
   const at = form.fields.findIndex((field) => idOf(field) === id);
   const copy = copyOf(form.fields[at]);
   return [insertField(form, copy, at + 1), copy];
+}
+
+// The field that was moved, deleted or added, if that is all that lies between the two. Of two that have changed places, it
+// may be either.
+export function replacedFields(before: FormField[], now: FormField[]): FormField[] {
+  const [old, ids] = [before.map(idOf), now.map(idOf)];
+  const at = Math.max(
+    old.findIndex((id, index) => id !== ids[index]),
+    ids.findIndex((id, index) => id !== old[index]),
+  );
+  const others = (list: string[], id: string) => list.filter((each) => each !== id).join();
+  return [before[at], now[at]].filter((field) => field && others(old, idOf(field)) === others(ids, idOf(field)));
 }
 
 export const changeField = (form: FormData, id: string, change: Partial<FormField>): FormData =>
@@ -83,28 +104,37 @@ export function faultOf(form: FormData, field: FormField): Fault | undefined {
   return otherKeys(form, id).has(key) ? { id, setting: "key", text: t("designer.key_twice") } : undefined;
 }
 
-// One choice for each label. A choice that is only worded anew stays the same one: a value of its own and the default go
-// along.
-export function setChoices(form: FormData, id: string, labels: string[]): FormData {
-  const field = findField(form, id)!;
-  const before = choicesOf(field);
-  const byLabel = new Map([...before].reverse().map((choice) => [choice.label, choice]));
-  const renamed = (at: number) => (labels.length === before.length ? before[at] : undefined);
-  const choices = labels.map((label, at) => {
-    const old = byLabel.get(label) ?? renamed(at);
-    return { old, label, value: old && old.value !== old.label ? old.value : label };
-  });
-  const byOld = new Map(
-    choices
-      .filter(({ old }) => old)
-      .reverse()
-      .map(({ old, value }) => [old!.value, value]),
-  );
-  const follow = (value: unknown) => byOld.get(value);
-  const { defaultValue: chosen } = field.__config__;
-  const defaultValue = Array.isArray(chosen)
-    ? chosen.map(follow).filter((value) => value !== undefined)
-    : follow(chosen);
-  const __slot__ = { ...field.__slot__, options: choices.map(({ label, value }) => ({ label, value })) };
-  return configure(changeField(form, id, { __slot__, options: undefined }), id, { defaultValue });
+// Gives a field one choice for each label, while these are being typed. A choice that is only worded anew stays the same
+// one: a value of its own and the default go along. So do they when its old words are gone before the new ones are there,
+// since each text is compared with the one before and with that of the beginning.
+export function rewording(field: FormField): (form: FormData, labels: string[]) => FormData {
+  const first: { label: string; old?: Choice }[] = choicesOf(field).map((old) => ({ label: old.label, old }));
+  let before = first;
+
+  function match(labels: string[]) {
+    const byLabel = new Map([...first, ...before].reverse().map(({ label, old }) => [label, old]));
+    const free = new Set(first.map(({ old }) => old));
+    const take = (old?: Choice) => (free.delete(old) ? old : undefined);
+    const olds = labels.map((label) => take(byLabel.get(label)));
+    for (const text of [before, first])
+      if (text.length === labels.length) text.forEach(({ old }, at) => (olds[at] ??= take(old)));
+    return labels.map((label, at) => ({ label, old: olds[at] }));
+  }
+
+  return (form, labels) => {
+    before = match(labels);
+    const options = before.map(({ label, old }) => ({
+      label,
+      value: old && old.value !== old.label ? old.value : label,
+    }));
+    const byOld = new Map(before.flatMap(({ old }, at) => (old ? [[old.value, options[at].value]] : [])));
+    const follow = (value: unknown) => byOld.get(value);
+    const { defaultValue: chosen } = field.__config__;
+    const defaultValue = Array.isArray(chosen)
+      ? chosen.map(follow).filter((value) => value !== undefined)
+      : follow(chosen);
+    const id = idOf(field);
+    const __slot__ = { ...findField(form, id)!.__slot__, options };
+    return configure(changeField(form, id, { __slot__, options: undefined }), id, { defaultValue });
+  };
 }
