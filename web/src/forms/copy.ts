@@ -1,5 +1,6 @@
 import { ElMessage } from "element-plus";
 import { t } from "../state/language";
+import { asked } from "./confirm";
 
 // Browsers offer the clipboard only on https and on this machine; elsewhere the old way still works.
 export async function copyText(text: string): Promise<boolean> {
@@ -23,4 +24,22 @@ export async function copyText(text: string): Promise<boolean> {
 export async function copyAndTell(text: string) {
   if (await copyText(text)) ElMessage.success(t("invite.copied"));
   else ElMessage.error(t("error.not_copied"));
+}
+
+// For a text that is still on its way, and perhaps turns out empty: then nothing is copied. Safari only copies what was
+// begun within the click, so where the text came too late, it is shown with a button. "title" is what was clicked.
+export async function copyOnArrival(title: string, coming: Promise<string>) {
+  const content = coming.then((text) => (text ? new Blob([text], { type: "text/plain" }) : Promise.reject()));
+  // Not every browser looks at it.
+  content.catch(() => {});
+  const copied = await write(content).catch(() => false);
+  const text = await coming;
+  if (!text) return;
+  if (copied || (await copyText(text))) ElMessage.success(t("invite.copied"));
+  else if (await asked({ title, text, action: t("invite.copy"), harmless: true })) await copyAndTell(text);
+}
+
+async function write(content: Promise<Blob>) {
+  await navigator.clipboard.write([new ClipboardItem({ "text/plain": content })]);
+  return true;
 }
