@@ -142,6 +142,17 @@ test("nodes are framed, moved together, lined up and tidied, each in one step of
   assert.deepEqual(await places(), ["0,0", "354,0", "678,80"]);
 });
 
+test("whoever comes upon a decision by keyboard hears where each of its ways leads", async () => {
+  await workflows.open(page, [
+    start("Check"),
+    decision("Check", [1, 0], "Yes", "No"),
+    step("Yes", [2, 0]),
+    step("No", [2, 1]),
+  ]);
+  await card(page, "Check").focus();
+  assert.match(await card(page, "Check").evaluate((node) => node.ariaDescription), /If so: Yes; Otherwise: No$/);
+});
+
 test("copies in another workflow speak of each other, not of their originals", async () => {
   const output = step("Say", [2, 0], [], "workflow-output", {
     workflow_output: "{{Check.output.0}} {{Begin.output.0}}",
@@ -248,6 +259,9 @@ test("a run colours the lines that it took, and stored runs colour the slow node
   await expectVisible(page.getByText(/^Slow · Done: 2 · Failed: 0 · Running: 0 · 1\.\d s – 1\.\d s$/));
 });
 
+const isHalfSize = (page) =>
+  page.waitForFunction(() => Math.round(document.querySelector(".node-card").getBoundingClientRect().width) === 120);
+
 test("on a telephone a finger taps and moves, and two of them zoom", async () => {
   const phone = await browser.administrator({ ...calm, viewport: { width: 390, height: 780 }, hasTouch: true });
   await workflows.open(phone, [start()]);
@@ -269,10 +283,28 @@ test("on a telephone a finger taps and moves, and two of them zoom", async () =>
   assert.deepEqual([ways, named.Wait.positions], [["Begin > Wait"], [324, 100]]);
   const fingers = (apart) => [200 - apart, 200 + apart].map((x) => [x, 600]);
   await touch(fingers(100), fingers(50));
-  await phone.waitForFunction(
-    () => Math.round(document.querySelector(".node-card").getBoundingClientRect().width) === 120,
-  );
+  await isHalfSize(phone);
   await phone.close();
+});
+
+test("Safari's press after a drop, and its pinch on a touchpad, work as those of others", async () => {
+  await workflows.open(page, [start()]);
+  await page.evaluate(() => {
+    const asMove = (event) => {
+      event.stopImmediatePropagation();
+      event.target.dispatchEvent(new PointerEvent("pointermove", event));
+    };
+    addEventListener("pointerdown", asMove, { capture: true, once: true });
+  });
+  const [x, y] = await pointOf(card(page, "Begin"));
+  await drag(page, [x, y], [x, y + 100]);
+  assert.deepEqual((await workflows.saved(page)).named.Begin.positions, [0, 100]);
+
+  await card(page, "Begin").evaluate((node) => {
+    for (const [type, scale] of Object.entries({ gesturestart: 1, gesturechange: 0.5 }))
+      node.dispatchEvent(Object.assign(new MouseEvent(type, { bubbles: true }), { scale }));
+  });
+  await isHalfSize(page);
 });
 
 test("the examples open whole, with nothing to mend and no node on another", async () => {

@@ -4,8 +4,8 @@ import type { View } from "../state/useView";
 
 // What a press of the mouse or a finger may become. Points are those of the graph.
 export interface Gesture {
-  // The pointer was released where it was pressed.
-  click(): void;
+  // The pointer was released where it was pressed; `again` for the second click of two.
+  click(again: boolean): void;
   // Without these, moving pans the view.
   move?(to: Point): void;
   drop?(at: Point): void;
@@ -37,9 +37,16 @@ export function usePointer(
     if (!moving) gesture = gestureFor(event, view.toGraph(inFrame(event)));
   }
 
+  // After a node was dropped from the palette, Safari sends the next press as a move.
+  const isPress = ({ button, buttons, target }: PointerEvent) =>
+    button === 0 && buttons === 1 && frame.value!.contains(target as Node);
+
   function move(event: PointerEvent) {
     const before = pointers.get(event.pointerId);
-    if (!before) return;
+    if (!before) {
+      if (isPress(event)) event.target!.dispatchEvent(new PointerEvent("pointerdown", event));
+      return;
+    }
     const now = inFrame(event);
     if (!moving && distance(before, now) < (event.pointerType === "touch" ? 10 : 4)) return;
     moving = true;
@@ -78,8 +85,8 @@ export function usePointer(
   }
 
   // Not yet when the finger lifts: the browser's click comes later, and would hit whatever has opened there.
-  function click() {
-    gesture?.click();
+  function click({ detail }: MouseEvent) {
+    gesture?.click(detail > 1);
     giveUp();
   }
 
@@ -102,6 +109,13 @@ export function usePointer(
     else view.zoomBy(2 ** (-step * pixels * 0.002), inFrame(event));
   }
 
+  // A pinch on a touchpad in Safari, which tells the scale since it began. Fingers on a screen come as pointers as well.
+  let scaled = 1;
+  function scale(event: MouseEvent & { scale: number }) {
+    if (event.type === "gesturechange" && pointers.size === 0) view.zoomBy(event.scale / scaled, inFrame(event));
+    scaled = event.scale;
+  }
+
   const listening = new AbortController();
   const { signal } = listening;
   addEventListener("pointermove", move, { signal });
@@ -112,5 +126,5 @@ export function usePointer(
     listening.abort();
     cancel();
   });
-  return { down, click, wheel, inFrame };
+  return { down, click, wheel, scale, inFrame };
 }
