@@ -147,6 +147,9 @@ TEST(FeedTest, AWrongTagHidesNoOtherEntries) {
         EXPECT_EQ(feed.items[0].description, mended);
         EXPECT_EQ(feed.items[2].title, "last") << broken;
     }
+    const Feed feed = Parse(Rss("<item><title>first" + others + "<item><title>a</title>" + others));
+    EXPECT_EQ(feed.items.size(), 4u) << "each begins a new entry";
+    EXPECT_EQ(Parse("<feed><entry><id>1</id><entry><id>2</id></entry></feed>").items.size(), 2u);
 }
 
 TEST(FeedTest, EntitiesReachNoFilesAndDontGrow) {

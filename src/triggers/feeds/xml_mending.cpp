@@ -100,6 +100,13 @@ private:
             else AddSign();
             return;
         }
+        // Entries stand beside each other.
+        if (IsFeed() && (name == "item" || name == "entry") && IsOpen(name)) {
+            const std::string entry = mended_.substr(begin);
+            mended_.resize(begin);
+            Close(name);
+            mended_ += entry;
+        }
         const std::string_view tag = Take(rest_.size() - rest.size() + 1);
         // Errors are told with their lines.
         mended_.append(std::ranges::count(tag, '\n') - std::count(mended_.begin() + begin, mended_.end(), '\n'), '\n');
@@ -117,8 +124,22 @@ private:
         if (!re2::RE2::Consume(&rest, kEnd, &name, &end)) return AddSign();
         const bool is_cut_off = end.empty() && rest.empty();
         rest_ = rest;
-        if (const auto open = count_.find(name); is_cut_off || open == count_.end() || open->second == 0) return;
-        for (re2::StringPiece last; last != name;) {
+        if (!is_cut_off && IsOpen(name)) Close(name);
+    }
+
+    bool IsFeed() const {
+        const std::string_view root = open_.empty() ? std::string_view() : open_.front();
+        return root == "rss" || root == "feed" || root.ends_with("RDF");
+    }
+
+    bool IsOpen(std::string_view name) const {
+        const auto open = count_.find(name);
+        return open != count_.end() && open->second > 0;
+    }
+
+    // With all that is open within it.
+    void Close(std::string_view name) {
+        for (std::string_view last; last != name;) {
             last = open_.back();
             open_.pop_back();
             --count_[last];
