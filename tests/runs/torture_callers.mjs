@@ -21,6 +21,9 @@ const single = (name, engine, template, parameters = {}) => ({
   apps: [{ instId: "a", name: "a", template, positions: [0, 0], parameters, connections: [] }],
 });
 
+// A server that ends tells its callers no more about a run than a broken connection would.
+const isFarewell = (body) => /"message":"(the server is ending|execution \w+ has ended with its server)/.test(body);
+
 // `owners` have a project each, and send() as a person has it. `rows(sql)` reads the database; {execution} and
 // {app_inst} stand for all tables of that kind. `isOutage(body)` tells the answers that say as little as a broken
 // connection. `answerDelay()` draws how long a node is left waiting. For `peer` see randomWorkflow.
@@ -95,7 +98,7 @@ export async function prepareCallers({
     const silence = pause(60_000, "silence", { ref: false });
     const answer = await Promise.race([owner.send("POST", path, body).catch(() => undefined), silence]);
     assert.notEqual(answer, "silence", `neither an answer nor a closed connection: ${path}`);
-    if (answer && !isOutage(answer.body)) return answer.body;
+    if (answer && !isFarewell(answer.body) && !isOutage(answer.body)) return answer.body;
     ++told.cutOff;
     await pause(20);
   }
