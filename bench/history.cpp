@@ -136,17 +136,19 @@ void Look(server::TestServices& services) {
     list("list", {});
     list("list, page 20,000", {.offset = 400'000});
     list("list, failed", {.status = "error"});
-    list("list, one workflow", {.workflowId = 7});
+    list("list, one workflow", {.with = {.workflowId = 7}});
     list("list, since yesterday", {.period = {.from = runs::DateDaysAgo(1)}});
     list("list, a day of last week", {.period = {runs::DateDaysAgo(7), runs::DateDaysAgo(6)}});
-    list("list, all filters, page 10",
-         {.status = "error", .workflowId = 7, .period = {runs::DateDaysAgo(25), runs::DateDaysAgo(2)}, .offset = 180});
+    list("list, all filters, page 10", {.status = "error",
+                                        .with = {.workflowId = 7},
+                                        .period = {runs::DateDaysAgo(25), runs::DateDaysAgo(2)},
+                                        .offset = 180});
     list("search, rare word", {.keyword = "customer4711"});
     list("search, in every run", {.keyword = "Ada"});
     list("search, one letter", {.keyword = "c"});
     list("search, a few letters", {.keyword = "cust"});
     list("search, the same, page 200", {.keyword = "cust", .offset = 3980});
-    list("search, the same, one workflow", {.workflowId = 7, .keyword = "cust"});
+    list("search, the same, one workflow", {.with = {.workflowId = 7}, .keyword = "cust"});
     list("search, the same, last week", {.period = {runs::DateDaysAgo(14), runs::DateDaysAgo(7)}, .keyword = "cust"});
     list("search, letters of one in six", {.keyword = "customer1"});
     list("search, a word and a digit", {.keyword = "invoice 3"});
@@ -160,8 +162,8 @@ void Look(server::TestServices& services) {
         return fmt::format("{} of {}", page.list.size(), page.total);
     });
     const std::string uid = history.GetExecutionList({.project = kProject, .status = "error"}).list.at(0).uid;
-    list("search, a few letters in one workflow", {.workflowId = 7, .keyword = "zeb"});
-    list("search, a letter that few have", {.workflowId = 7, .keyword = "invoice q"});
+    list("search, a few letters in one workflow", {.with = {.workflowId = 7}, .keyword = "zeb"});
+    list("search, a letter that few have", {.with = {.workflowId = 7}, .keyword = "invoice q"});
     Show("one run", [&] {
         const runs::RunPtr run = services.runs.Reader().Load(kProject, uid);
         return fmt::format("{} nodes", runs::Document(runs::Passes(*run), runs::kAllOutputs).document.apps.size());

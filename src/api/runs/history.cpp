@@ -53,7 +53,7 @@ struct RunListRequest : Paging {
     runs::ExecutionFilter Filter(const Caller& caller) const {
         return {.project = caller.project,
                 .status = status.empty() ? "" : status.front(),
-                .workflowId = workflowId,
+                .with = {.workflowId = workflowId},
                 .period = {LocalText(startAt), LocalText(endAt)},
                 .keyword = keyword,
                 .limit = limit,

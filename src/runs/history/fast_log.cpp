@@ -45,7 +45,8 @@ std::optional<ListedExecution> Decode(const std::string& project, const std::str
 }
 
 std::vector<std::string> ReadShared(state::Cache& cache, const ExecutionFilter& filter) try {
-    if (filter.workflowId != 0) return cache.ReadSortedSets(std::vector{RunsKey(filter.project, filter.workflowId)});
+    if (filter.with.workflowId != 0)
+        return cache.ReadSortedSets(std::vector{RunsKey(filter.project, filter.with.workflowId)});
     return cache.ReadSortedSets(cache.ReadSortedSets(std::vector{IndexKey(filter.project)}));
 } catch (const state::Unavailable&) {
     return {};
@@ -62,10 +63,7 @@ void FastLog::Closed(Run& run) {
     // Overwriting the old entry reuses the memory of its strings.
     ListedExecution& entry = ring.runs[ring.next];
     ring.next = (ring.next + 1) % kMaxRunsPerWorkflow;
-    entry.Take(record);
-    entry.status = Text(run.status);
-    entry.startAt = run.startAt;
-    entry.endAt = run.endAt;
+    run.CopyTo(entry);
     AddUnsent(ring, record.project, record.workflowId, 1);
 }
 
@@ -137,7 +135,7 @@ std::vector<ListedExecution> FastLog::ReadOwn(const ExecutionFilter& filter) {
     if (workflows == projects_.end()) return {};
     std::vector<ListedExecution> own;
     for (const auto& [id, ring] : workflows->second)
-        if (filter.workflowId == 0 || id == filter.workflowId)
+        if (filter.with.workflowId == 0 || id == filter.with.workflowId)
             own.insert(own.end(), ring.runs.begin(), ring.runs.end());
     return own;
 }
@@ -153,9 +151,7 @@ accounts::Page<ListedExecution> FastLog::GetAllFastExecutionLogCache(const Execu
     std::unordered_map<std::int64_t, std::size_t> counts;
     for (const ListedExecution& run : known) {
         if (!uids.insert(run.uid).second || ++counts[run.workflowId] > kMaxRunsPerWorkflow) continue;
-        if (filter.Takes(ToStatus(run.status)) && filter.period.Has(base::TimeText(run.startAt)) &&
-            filter.period.Has(base::TimeText(run.endAt)))
-            found.push_back(run);
+        if (filter.Takes(run) && filter.period.Has(base::TimeText(run.endAt))) found.push_back(run);
     }
     return accounts::PageOf(found, filter.limit, filter.offset);
 }

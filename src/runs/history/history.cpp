@@ -50,6 +50,7 @@ void Find(RunPage& page, const RunTables& tables, const ExecutionFilter& filter)
 }  // namespace
 
 accounts::Page<ListedExecution> History::GetExecutionList(ExecutionFilter filter) {
+    filter.with.workflowId = std::max<std::int64_t>(filter.with.workflowId, 0);
     std::erase_if(filter.keyword, [](char one) { return one == '"' || one == '\0'; });
     const auto add = filter.keyword.empty() ? Browse : Find;
     RunPage page = Gather<RunPage>(databases_, filter.project,

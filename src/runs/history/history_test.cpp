@@ -111,8 +111,9 @@ TEST_P(HistoryTest, ListsAreNarrowedAndPaged) {
     EXPECT_EQ(Names({.project = kProject, .limit = 2, .offset = 1}), "4: c b");
     EXPECT_EQ(Names({.project = kProject, .offset = 9}), "4:");
     EXPECT_EQ(Names({.project = kProject, .status = "error"}), "2: c b");
-    EXPECT_EQ(Names({.project = kProject, .status = "error", .workflowId = 1}), "1: c");
-    EXPECT_EQ(Names({.project = kProject, .workflowId = 1, .limit = 1, .offset = 1}), "3: c");
+    EXPECT_EQ(Names({.project = kProject, .status = "error", .with = {.workflowId = 1}}), "1: c");
+    EXPECT_EQ(Names({.project = kProject, .with = {.workflowId = 1}, .limit = 1, .offset = 1}), "3: c");
+    EXPECT_EQ(Names({.project = kProject, .with = {.workflowId = -1}}), "4: d c b a");
     EXPECT_EQ(Names({.project = kProject, .status = "' or 1=1 --"}), "0:");
     EXPECT_EQ(Names({.project = ""}), "0:");
 }
@@ -182,8 +183,10 @@ TEST_P(HistoryTest, WordsFindRuns) {
     index->Closed(*run);
     Index();
     EXPECT_EQ(Names({.project = kProject, .keyword = "aachen"}), "2: Later Orders");
-    EXPECT_EQ(Names({.project = kProject, .workflowId = 2, .keyword = "aachen"}), "1: Later");
+    EXPECT_EQ(Names({.project = kProject, .with = {.workflowId = 2}, .keyword = "aachen"}), "1: Later");
     EXPECT_EQ(Names({.project = kProject, .status = "error", .keyword = "aachen"}), "0:");
+    EXPECT_EQ(Names({.project = kProject, .status = "error", .keyword = "aachen", .moreStatus = {"stop", "done"}}),
+              "2: Later Orders");
 }
 
 TEST_P(HistoryTest, WordsWithoutBlanksFindRuns) {
@@ -459,7 +462,10 @@ TEST(FastLog, KeepsTheLatestHundredOfEachWorkflow) {
     FastLog log(*cache);
     FastLog other(*cache);
     for (int number = 1; number <= 130; ++number) {
-        runs::Run run({.workflowId = number > 120 ? 2 : 1, .uid = std::to_string(number), .project = kProject},
+        runs::Run run({.workflowId = number > 120 ? 2 : 1,
+                       .uid = std::to_string(number),
+                       .mode = number % 10 ? "trigger" : "test",
+                       .project = kProject},
                       definitions.Get(kDocument));
         run.status = number % 2 ? Status::Done : Status::Error;
         run.startAt = run.endAt = base::Time(std::chrono::seconds(1'700'000'000 + number));
@@ -469,8 +475,11 @@ TEST(FastLog, KeepsTheLatestHundredOfEachWorkflow) {
     other.Flush();
     const auto list = [&](std::int64_t workflow_id, std::int64_t limit, std::int64_t offset, std::string status = {},
                           std::string project = kProject) {
-        const auto page = log.GetAllFastExecutionLogCache(
-            {.project = project, .status = status, .workflowId = workflow_id, .limit = limit, .offset = offset});
+        const auto page = log.GetAllFastExecutionLogCache({.project = project,
+                                                           .status = status,
+                                                           .with = {.workflowId = workflow_id},
+                                                           .limit = limit,
+                                                           .offset = offset});
         return fmt::format("{}: {} to {}", page.total, page.list.empty() ? "" : page.list.front().uid,
                            page.list.empty() ? "" : page.list.back().uid);
     };
@@ -481,6 +490,7 @@ TEST(FastLog, KeepsTheLatestHundredOfEachWorkflow) {
     EXPECT_EQ(list(0, 20, 0, "", kOther), "0:  to ");
     const auto at = [](int number) { return base::TimeText(base::Time(std::chrono::seconds(1'700'000'000 + number))); };
     EXPECT_EQ(log.GetAllFastExecutionLogCache({.project = kProject, .period = {at(118), at(122)}}).total, 5);
+    EXPECT_EQ(log.GetAllFastExecutionLogCache({.project = kProject, .with = {.mode = "test"}}).total, 11);
 }
 
 TEST(FastLog, LetsGoOfDeletedWorkflows) {
@@ -495,7 +505,7 @@ TEST(FastLog, LetsGoOfDeletedWorkflows) {
     FastLog log(*cache);
     for (const std::int64_t workflow : {kept, kept + 1}) {
         runs::Run run({.workflowId = workflow, .uid = std::to_string(workflow), .project = kProject},
-                definitions.Get(kDocument));
+                      definitions.Get(kDocument));
         run.startAt = base::Now();
         log.Closed(run);
     }

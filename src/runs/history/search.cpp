@@ -1,10 +1,12 @@
 #include "runs/history/search.h"
 
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 
 #include <algorithm>
 #include <cctype>
 #include <functional>
+#include <ranges>
 
 #include "base/reason.h"
 #include "base/text/characters.h"
@@ -51,8 +53,9 @@ void ForEachHit(const Selection& selection, std::int64_t last, const std::string
     // A uuid is five words to the index, and the first is quicker to find than all in a row.
     const std::string project = filter.project.substr(0, filter.project.find('-'));
     std::string match = fmt::format(R"(search_text:{} AND project:"{}")", words, project);
-    if (filter.workflowId > 0) match += fmt::format(R"( AND workflow_id:"{}")", filter.workflowId);
-    if (!filter.status.empty()) match += fmt::format(R"( AND status:"{}")", filter.status);
+    if (const std::int64_t id = filter.with.workflowId; id > 0) match += fmt::format(R"( AND workflow_id:"{}")", id);
+    if (const auto& statuses = selection.Statuses(); statuses.size() < std::size(kRunStatuses))
+        match += fmt::format(R"( AND status:("{}"))", fmt::join(statuses | std::views::transform(Text), R"(" OR ")"));
     const std::int64_t first = selection.Stretches().back().first;
     WhereClause where = selection.Between(first, last);
     where.values.insert(where.values.begin(), {match, first, last});

@@ -1,11 +1,31 @@
 #include "runs/history/selection.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 namespace runs {
+namespace {
+
+// Calls it for each column in which a run must have a certain value.
+template <class Visitor>
+void ForEachWanted(const ListedExecution& with, Visitor&& visitor) {
+    json::ForEachMember<ListedExecution>([&](auto column) {
+        const auto& value = with.*column.pointer;
+        if (value != std::remove_cvref_t<decltype(value)>()) visitor(column, value);
+    });
+}
+
+}  // namespace
 
 bool ExecutionFilter::Takes(Status one) const {
     return status.empty() || status == Text(one) || std::ranges::find(moreStatus, Text(one)) != moreStatus.end();
+}
+
+bool ExecutionFilter::Takes(const ListedExecution& run) const {
+    bool has_all = true;
+    ForEachWanted(with, [&](auto column, const auto& value) { has_all = has_all && run.*column.pointer == value; });
+    return has_all && Takes(ToStatus(run.status)) && period.Has(base::TimeText(run.startAt));
 }
 
 Selection::Selection(const RunTables& tables, const ExecutionFilter& filter) : tables_(tables), filter_(filter) {
@@ -14,7 +34,7 @@ Selection::Selection(const RunTables& tables, const ExecutionFilter& filter) : t
         statuses_.push_back(status);
         if (!IsFinal(status)) open_.push_back(status);
     }
-    for (const Block& block : ReadBlocks(tables, filter.project, filter.workflowId))
+    for (const Block& block : ReadBlocks(tables, filter.project, filter.with.workflowId))
         if (const std::int64_t count = Count(block); count > 0) stretches_.push_back({block.first, block.last, count});
 }
 
@@ -28,8 +48,10 @@ std::int64_t Selection::Count() const {
 std::int64_t Selection::Count(const Block& block) const {
     const accounts::Period& period = filter_.period;
     const std::int64_t all = Sum(block.counts, statuses_);
-    if (all == 0 || period.IsEndless()) return all;
-    if (!block.summary) return CountRows(block, statuses_);
+    // Its counts are those of a workflow, and tell nothing of other columns.
+    const bool tells = filter_.with == ListedExecution{.workflowId = filter_.with.workflowId};
+    if (all == 0 || (tells && period.IsEndless())) return all;
+    if (!tells || !block.summary) return CountRows(block, statuses_);
 
     // The summary has the start times of ended runs only.
     const std::int64_t open = Sum(block.counts, open_);
@@ -55,8 +77,11 @@ std::vector<std::int64_t> Selection::Rows(const Stretch& stretch, const std::str
 }
 
 WhereClause Selection::Between(std::int64_t first, std::int64_t last, std::span<const Status> statuses) const {
-    WhereClause where = RunsOf(filter_.project, filter_.workflowId, statuses);
+    WhereClause where = RunsOf(filter_.project, 0, statuses);
     where.Add("id between ? and ?", {first, last});
+    ForEachWanted(filter_.with, [&](auto column, const auto& value) {
+        where.Add(fmt::format("`{}`=?", json::SnakeCase(column.name)), {storage::Connection::ToBound(value)});
+    });
     if (!filter_.period.from.empty()) where.Add("start_at>=?", {filter_.period.from});
     if (!filter_.period.to.empty()) where.Add("start_at<=?", {filter_.period.to});
     return where;

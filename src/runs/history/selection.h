@@ -7,6 +7,7 @@
 
 #include "accounts/page.h"
 #include "runs/history/summaries.h"
+#include "runs/records/execution.h"
 #include "runs/records/where_clause.h"
 
 namespace runs {
@@ -15,7 +16,7 @@ namespace runs {
 struct ExecutionFilter {
     std::string project;  // required
     std::string status;
-    std::int64_t workflowId = 0;
+    ListedExecution with;     // a run must have the same value in each column that has one here
     accounts::Period period;  // in which they began
     std::string keyword;      // words of the search text; the last one may be a prefix
     std::int64_t limit = 0;
@@ -23,6 +24,8 @@ struct ExecutionFilter {
     std::vector<std::string> moreStatus;  // runs with one of these pass a filter for `status`, too
 
     bool Takes(Status one) const;
+    // Whatever the project and the keyword.
+    bool Takes(const ListedExecution& run) const;
 };
 
 // The runs of one week that pass a filter, whatever its keyword, block by block. It lives inside one read.
@@ -39,6 +42,8 @@ public:
 
     storage::Connection& Connection() const { return tables_.Connection(); }
     const ExecutionFilter& Filter() const { return filter_; }
+    // Those that pass.
+    const std::vector<Status>& Statuses() const { return statuses_; }
     // All that pass.
     std::int64_t Count() const;
     // Newest first, none of them empty.

@@ -67,6 +67,7 @@ protected:
             if (number == 150) id += 3 * kBlockRows;
             Execution run{.id = id,
                           .workflowId = Below(3),
+                          .mode = id % 3 ? "trigger" : "test",
                           .project = Below(5) ? "p" : "q",
                           .status = statuses[Below(number / 50 % 2 ? 7 : 9)],
                           .createAt = base::Now() - (kCount - 1 - number) * 47min};
@@ -99,7 +100,8 @@ protected:
         std::vector<std::string> uids;
         for (const Execution& run : std::views::reverse(model_))
             if (run.project == filter.project && (filter.status.empty() || run.status == filter.status) &&
-                (filter.workflowId == 0 || run.workflowId == filter.workflowId) && run.startAt >= filter.period.from &&
+                (filter.with.workflowId == 0 || run.workflowId == filter.with.workflowId) &&
+                (filter.with.mode.empty() || run.mode == filter.with.mode) && run.startAt >= filter.period.from &&
                 (filter.period.to.empty() || run.startAt <= filter.period.to) &&
                 run.searchText.find(filter.keyword) != std::string::npos)
                 uids.push_back(std::to_string(run.id));
@@ -107,8 +109,9 @@ protected:
     }
 
     void CheckList(const ExecutionFilter& filter) {
-        SCOPED_TRACE(fmt::format("\"{}\", {}, workflow {}, {} to {}, from {}", filter.keyword, filter.status,
-                                 filter.workflowId, filter.period.from, filter.period.to, filter.offset));
+        SCOPED_TRACE(fmt::format("\"{}\", {}, workflow {}, mode {}, {} to {}, from {}", filter.keyword, filter.status,
+                                 filter.with.workflowId, filter.with.mode, filter.period.from, filter.period.to,
+                                 filter.offset));
         const auto expected = accounts::PageOf(Expected(filter), filter.limit, filter.offset);
         const auto page = History(*databases_).GetExecutionList(filter);
         std::vector<std::string> uids;
@@ -159,7 +162,14 @@ protected:
         for (const accounts::Period& period : periods)
             for (const char* status : {"", "done", "pause"})
                 for (const std::int64_t workflow : {0, 2})
-                    CheckList({"p", status, workflow, period, "", 1 + Below(150), Below(2) * Below(60)});
+                    for (const char* mode : {"", "test"})
+                        CheckList({"p",
+                                   status,
+                                   {.workflowId = workflow, .mode = mode},
+                                   period,
+                                   "",
+                                   1 + Below(150),
+                                   Below(2) * Below(60)});
         CheckList({.project = "q", .limit = INT64_MAX, .offset = 1});
         CheckList({.project = "q", .limit = INT64_MAX, .offset = INT64_MAX});
     }
@@ -229,7 +239,7 @@ TEST_P(SummariesTest, WordsAreFoundHoweverCommonTheyAre) {
     for (const char* keyword : {"order", "orders", "se", "formerly", "seldom f", "run orders"}) {
         CheckList({.project = "p", .keyword = keyword, .limit = 100});
         CheckList({.project = "p", .keyword = keyword, .limit = 400, .offset = 100});
-        CheckList({.project = "p", .status = "done", .workflowId = 2, .keyword = keyword, .offset = 200});
+        CheckList({.project = "p", .status = "done", .with = {.workflowId = 2}, .keyword = keyword, .offset = 200});
         CheckList({.project = "p", .period = {.to = "2025-03-10"}, .keyword = keyword});
         CheckList({.project = "p", .period = {.from = "2025-03-10"}, .keyword = keyword});
     }

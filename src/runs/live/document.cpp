@@ -61,6 +61,7 @@ workflows::AppRuntimeData RuntimeOfNode(const Passes& passes, const std::vector<
     const std::vector<int> newest_first(numbers.rbegin(), numbers.rend());
     passes.Read(newest_first, [&, is_latest = true](const Instance& instance) mutable {
         if (std::exchange(is_latest, false)) runtime = RuntimeOf(passes.OfRun(), instance);
+        else if (runtime.error.empty() && runtime.earlierError.empty()) runtime.earlierError = instance.error;
         const json::Value& output = OutputOf(instance);
         if (!Fits(output, left)) return false;
         runtime.output.push_back(output);

@@ -7,6 +7,22 @@
 #include <utility>
 
 namespace runs {
+namespace {
+
+void Copy(base::Time from, std::string& to) { to = base::TimeText(from); }
+void Copy(base::Time from, base::Time& to) { to = from; }
+
+// Sets what changes while a run is open, so far as the record has it.
+template <class Record>
+void CopyChanging(const Run& run, Record& record) {
+    record.status = Text(run.status);
+    Copy(run.startAt, record.startAt);
+    Copy(run.endAt, record.endAt);
+    if constexpr (requires { record.workflowOutput; }) record.workflowOutput = run.output;
+    if constexpr (requires { record.error; }) record.error = run.error;
+}
+
+}  // namespace
 
 bool Instance::IsLogged() const {
     return std::has_single_bit(static_cast<unsigned>(index) + 1) &&
@@ -118,12 +134,13 @@ InstanceKey Run::KeyOf(const Instance& instance) const {
 
 Execution Run::CurrentRecord() const {
     Execution record = execution_;
-    record.status = Text(status);
-    record.startAt = base::TimeText(startAt);
-    record.endAt = base::TimeText(endAt);
-    record.workflowOutput = output;
-    record.error = error;
+    CopyChanging(*this, record);
     return record;
+}
+
+void Run::CopyTo(ListedExecution& entry) const {
+    entry.Take(execution_);
+    CopyChanging(*this, entry);
 }
 
 bool Run::Wake(std::size_t number) {

@@ -119,6 +119,7 @@ public:
     InstanceKey KeyOf(const Instance& instance) const;
     // The record with the status, times, output and error of this moment.
     Execution CurrentRecord() const;
+    void CopyTo(ListedExecution& entry) const;  // the same, as lists show it
 
     // Queues a new instance; the row follows with the next save.
     std::size_t Queue(Instance instance);

@@ -72,6 +72,8 @@ struct ListedExecution {
     // Call for one that was read from its row, which has these times as the server's clock showed them. When that
     // showed an hour twice, the uid tells which of the two it was.
     void TellHoursApart();
+
+    bool operator==(const ListedExecution&) const = default;
 };
 BOOST_DESCRIBE_STRUCT(ListedExecution, (), (workflowId, uid, name, status, startAt, endAt, executor, engine, mode))
 

@@ -101,7 +101,7 @@ TEST_P(WeeklyTablesTest, ListsAndFiguresSpanTwoWeeksAndTheBaseTable) {
         {{.limit = 3, .offset = 4}, "7: c b a"},
         {{.offset = 7}, "7:"},
         {{.status = "error", .limit = 2, .offset = 1}, "3: d a"},
-        {{.workflowId = 2}, "0:"},
+        {{.with = {.workflowId = 2}}, "0:"},
         {{.keyword = "was done"}, "4: f e c b"},
         {{.keyword = "was done", .limit = 2, .offset = 2}, "4: c b"},
     };
