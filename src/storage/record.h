@@ -1,7 +1,10 @@
 #pragma once
 
+#include <algorithm>
 #include <initializer_list>
+#include <iterator>
 #include <optional>
+#include <stdexcept>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -111,6 +114,32 @@ const Table& TableOf() {
         return MakeTable(T::Table(), std::move(columns));
     }();
     return table;
+}
+
+// Calls it for the members that each save of a record writes anew, `T::kChanging`. The others stay as its insert has
+// written them.
+template <class T, class Visitor>
+void ForEachChanging(Visitor&& visitor) {
+    json::ForEachMember<T>([&](auto member) {
+        constexpr bool is_changing =
+            std::ranges::find(T::kChanging, std::string_view(member.name)) != std::end(T::kChanging);
+        if constexpr (is_changing) visitor(member);
+    });
+}
+
+// "`name`=?, `is_open`=?"
+template <class T>
+const std::string& ChangingColumns() {
+    static const std::string columns = [] {
+        std::string list;
+        std::size_t count = 0;
+        ForEachChanging<T>([&](auto member) {
+            list.append(count++ ? ", `" : "`").append(json::SnakeCase(member.name)).append("`=?");
+        });
+        if (count != std::size(T::kChanging)) throw std::logic_error("kChanging names what isn't a member: " + list);
+        return list;
+    }();
+    return columns;
 }
 
 }  // namespace storage

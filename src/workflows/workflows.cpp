@@ -109,15 +109,7 @@ Workflow Workflows::Store(Connection& connection, Workflow workflow, std::string
     if (workflow.id == 0) {
         connection.Insert(workflow);
     } else {
-        // It may have passed to another author since it was read.
-        const auto changed = connection.Update<Workflow>(
-            "md5=?, name=?, enabled=?, agent_enabled=?, input_schema=?, output_schema=?, store_in_db=?, "
-            "`desc`=?, trigger_app=?, trigger_token=?, execute_ip=?, start_app_inst_id=?, end_app_inst_id=?, "
-            "engine=?, apps=?, is_ai_created=? where id=? and project=?",
-            workflow.md5, workflow.name, workflow.enabled, workflow.agentEnabled, workflow.inputSchema,
-            workflow.outputSchema, workflow.storeInDb, workflow.desc, workflow.triggerApp, workflow.triggerToken,
-            workflow.executeIp, workflow.startAppInstId, workflow.endAppInstId, workflow.engine, workflow.apps,
-            workflow.isAiCreated, workflow.id, workflow.project);
+        const auto changed = connection.Save(workflow, "where id=? and project=?", workflow.id, workflow.project);
         if (changed == 0) throw base::Error(base::codes::kNotExist);
     }
     workflow.currentVersion = CreateWorkflowHistoryV2(connection, workflow, summary, user);

@@ -22,6 +22,9 @@ struct Credential {
     base::Time updateAt;
 
     static storage::Layout Table();
+    // What each save writes anew.
+    static constexpr std::string_view kChanging[] = {"name",     "desc",   "user",      "template_",
+                                                     "default_", "others", "parameters"};
 };
 BOOST_DESCRIBE_STRUCT(Credential, (),
                       (id, name, desc, project, user, template_, default_, others, parameters, createAt, updateAt))

@@ -177,10 +177,9 @@ bool Credentials::UpdateCreditTrans(Credential credential, const std::function<v
         if (credential.default_)
             connection.Update<Credential>("`default`=? where project=? and template=?", false, credential.project,
                                           credential.template_);
-        connection.Update<Credential>(
-            "name=?, `desc`=?, `user`=?, template=?, `default`=?, others=?, parameters=? where id=?", credential.name,
-            credential.desc, credential.user, credential.template_, credential.default_, credential.others,
-            base::AesEncrypt(flag_.credentialKey, credential.parameters), credential.id);
+        Credential stored = credential;
+        stored.parameters = base::AesEncrypt(flag_.credentialKey, credential.parameters);
+        connection.Save(stored, "where id=?", stored.id);
         after = Find(connection, credential.project, credential.id);
     });
 }

@@ -117,15 +117,9 @@ void AgentCards::UpdateAgent(AgentCard card) {
         const auto current = connection.Find<AgentCard>("where uid=?", card.uid);
         if (!current) return;
         CheckParent(connection, card, &*current);
-        const std::string sub_agents = CheckedSubAgents(connection, card);
-        connection.Update<AgentCard>(
-            "name=?, description=?, system_prompt=?, work_dir=?, avatar=?, mcp_tools=?, knowledges=?, builtin_tools=?, "
-            "skills=?, sub_agents=?, enable_thinking=?, compaction_enabled=?, compaction_max_tokens=?, "
-            "compaction_reserve_tokens=?, compaction_keep_recent_tokens=?, parent_agent_uid=? where id=?",
-            card.name, card.description, card.systemPrompt, card.workDir, card.avatar, card.mcpTools, card.knowledges,
-            card.builtinTools, card.skills, sub_agents, card.enableThinking, card.compactionEnabled,
-            card.compactionMaxTokens, card.compactionReserveTokens, card.compactionKeepRecentTokens,
-            card.parentAgentUid, current->id);
+        AgentCard changed = card;  // the database may be away, and this may run again
+        changed.subAgents = CheckedSubAgents(connection, card);
+        connection.Save(changed, "where id=?", current->id);
     });
 }
 

@@ -43,6 +43,10 @@ struct AgentScheduledTask {
     base::Time updateAt;
 
     static storage::Layout Table();
+    // What a person's save writes anew.
+    static constexpr std::string_view kChanging[] = {
+        "name",     "description", "taskPrompt", "scheduleType", "runAt", "intervalSeconds", "dayTime",
+        "weekdays", "monthDays",   "startAt",    "endAt",        "lang",  "agentUid",        "nextRunAt"};
 };
 BOOST_DESCRIBE_STRUCT(AgentScheduledTask, (),
                       (id, uid, project, userId, name, description, taskPrompt, enabled, scheduleType, runAt,

@@ -117,19 +117,11 @@ void ScheduledTasks::UpdateAgentScheduledTask(const AgentScheduledTask& task, Mo
     databases_.Main().Write([&](Connection& connection) {
         const auto stored = Find(connection, task.uid);
         if (!stored) return;
-        std::int64_t next = stored->nextRunAt;
-        const bool is_due = next != 0 && next <= SecondsOf(now);
-        if (stored->enabled && !is_due) {
-            AgentScheduledTask planned = task;
-            planned.lastRunAt = stored->lastRunAt;
-            next = PlannedAnew(std::move(planned), now);
-        }
-        connection.Update<AgentScheduledTask>(
-            "name=?, description=?, task_prompt=?, schedule_type=?, run_at=?, interval_seconds=?, day_time=?, "
-            "weekdays=?, month_days=?, start_at=?, end_at=?, lang=?, agent_uid=?, next_run_at=? where id=?",
-            task.name, task.description, task.taskPrompt, task.scheduleType, task.runAt, task.intervalSeconds,
-            task.dayTime, task.weekdays, task.monthDays, task.startAt, task.endAt, task.lang, task.agentUid, next,
-            stored->id);
+        AgentScheduledTask changed = task;
+        changed.lastRunAt = stored->lastRunAt;
+        const bool is_due = stored->nextRunAt != 0 && stored->nextRunAt <= SecondsOf(now);
+        changed.nextRunAt = stored->enabled && !is_due ? PlannedAnew(changed, now) : stored->nextRunAt;
+        connection.Save(changed, "where id=?", stored->id);
     });
 }
 

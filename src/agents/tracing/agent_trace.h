@@ -50,6 +50,10 @@ struct AgentTrace {
     std::string tools;
 
     static storage::Layout Table();
+    // What its end writes.
+    static constexpr std::string_view kChanging[] = {
+        "status",       "stopReason",       "error",        "turns",      "llmCalls",   "toolCalls", "compactions",
+        "promptTokens", "completionTokens", "cachedTokens", "finishedAt", "durationMs", "tools"};
 };
 BOOST_DESCRIBE_STRUCT(AgentTrace, (),
                       (id, uid, sessionId, source, sourceUid, agentUid, agentName, prompt, workflowId, workflowName,
@@ -82,6 +86,9 @@ struct AgentTraceSpan {
     std::string meta;
 
     static storage::Layout Table();
+    // What its end writes.
+    static constexpr std::string_view kChanging[] = {"status",     "result",   "error",     "finishedAt",
+                                                     "durationMs", "tokensIn", "tokensOut", "meta"};
 };
 BOOST_DESCRIBE_STRUCT(AgentTraceSpan, (),
                       (id, uid, traceUid, parentUid, seq, turn, type, name, displayName, status, callId, toolKey, args,

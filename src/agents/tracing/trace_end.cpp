@@ -26,12 +26,9 @@ void EndTrace(storage::Connection& connection, const std::string& uid, const Age
         "status='error', error='unclosed', meta='{\"unclosed\":true}', finished_at=? "
         "where trace_uid=? and status='running'",
         end.finishedAt, uid);
-    connection.Update<AgentTrace>(
-        "status=?, stop_reason=?, error=?, turns=?, llm_calls=?, tool_calls=?, compactions=?, prompt_tokens=?, "
-        "completion_tokens=?, cached_tokens=?, finished_at=?, duration_ms=?, tools=? where uid=?",
-        end.status, end.stopReason, end.error, end.turns, end.llmCalls, end.toolCalls, end.compactions,
-        end.promptTokens, end.completionTokens, end.cachedTokens, end.finishedAt, end.durationMs,
-        ToolsOf(connection, uid), uid);
+    AgentTrace ended = end;
+    ended.tools = ToolsOf(connection, uid);
+    connection.Save(ended, "where uid=?", uid);
 }
 
 void EndInterruptedTrace(storage::Connection& connection, const AgentTrace& trace) {

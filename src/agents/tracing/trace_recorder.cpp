@@ -102,17 +102,18 @@ void TraceRecorder::Finish(const Span& span, const SpanEnd& end) {
         if (open_.erase(span.uid) == 0) return;
     }
     const base::Time at = std::max(end.at == base::Time() ? base::Now() : end.at, span.started);
-    std::string result = Cut(end.result);
-    const std::size_t bytes = result.size();
+    AgentTraceSpan row{.uid = span.uid,
+                       .status = std::string(end.status),
+                       .result = Cut(end.result),
+                       .error = end.error,
+                       .finishedAt = at,
+                       .durationMs = (at - span.started).count(),
+                       .tokensIn = end.tokensIn,
+                       .tokensOut = end.tokensOut,
+                       .meta = end.meta};
+    const std::size_t bytes = row.result.size();
     writer_.Add(
-        [uid = span.uid, status = std::string(end.status), result = std::move(result), error = end.error,
-         meta = end.meta, in = end.tokensIn, out = end.tokensOut, at,
-         duration = (at - span.started).count()](storage::Connection& connection) {
-            connection.Update<AgentTraceSpan>(
-                "status=?, result=?, error=?, meta=?, tokens_in=?, tokens_out=?, finished_at=?, duration_ms=? "
-                "where uid=?",
-                status, result, error, meta, in, out, at, duration, uid);
-        },
+        [row = std::move(row)](storage::Connection& connection) { connection.Save(row, "where uid=?", row.uid); },
         bytes);
 }
 

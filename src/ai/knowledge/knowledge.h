@@ -34,6 +34,10 @@ struct Knowledge {
     base::Time updateAt;
 
     static storage::Layout Table();
+    // What each reading of its document writes anew.
+    static constexpr std::string_view kChanging[] = {
+        "filename", "collectionName", "fileId",   "filePath", "sep",       "chunkSize", "chunkOverlap",
+        "topK",     "scoreThreshold", "dbServer", "db",       "llmServer", "llmModel",  "llmCredId"};
 };
 BOOST_DESCRIBE_STRUCT(Knowledge, (),
                       (id, user, project, name, desc, filename, collectionName, fileId, filePath, sep, chunkSize,

@@ -250,12 +250,7 @@ void KnowledgeBases::UpdateKnowledge(Knowledge current, const Knowledge& wanted,
     IndexDocument(next, document, model, stop, [&] {
         replaced = databases_.Main().Write([&](storage::Connection& connection) {
             auto row = connection.Find<Knowledge>("where id=?", next.id);
-            connection.Update<Knowledge>(
-                "filename=?, collection_name=?, file_id=?, file_path=?, sep=?, chunk_size=?, chunk_overlap=?, "
-                "top_k=?, score_threshold=?, db_server=?, db=?, llm_server=?, llm_model=?, llm_cred_id=? where id=?",
-                next.filename, next.collectionName, next.fileId, next.filePath, next.sep, next.chunkSize,
-                next.chunkOverlap, next.topK, next.scoreThreshold, next.dbServer, next.db, next.llmServer,
-                next.llmModel, next.llmCredId, next.id);
+            connection.Save(next, "where id=?", next.id);
             return row;
         });
     });

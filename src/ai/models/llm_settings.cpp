@@ -65,10 +65,7 @@ void LLMSettings::ModifyLLMSetting(const std::string& project, const std::vector
             const auto old = connection.Find<LLMProvider>("where project=? and provider=?", project, row.provider);
             if (old && rows.size() > 1 && ChoicesOf(*old) == ChoicesOf(row)) continue;
             row.id = old ? old->id : 0;
-            if (old)
-                connection.Update<LLMProvider>(
-                    "default_model=?, vision_model=?, fast_model=?, max_output_tokens=? where id=?", row.defaultModel,
-                    row.visionModel, row.fastModel, row.maxOutputTokens, row.id);
+            if (old) connection.Save(row, "where id=?", row.id);
             else connection.Insert(row);
             MakeNewest(connection, row);
         }

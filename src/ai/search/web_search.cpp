@@ -79,13 +79,10 @@ void WebSearch::ModifyWebSearchSetting(const WebSearchSetting& setting) {
             connection.Insert(added);
             return;
         }
-        const std::string& yuanbao = setting.yuanbaoApiKey.empty() ? row->yuanbaoApiKey : setting.yuanbaoApiKey;
-        const std::string& deepseek = setting.deepseekApiKey.empty() ? row->deepseekApiKey : setting.deepseekApiKey;
-        connection.Update<WebSearchSetting>(
-            "provider=?, yuanbao_api_key=?, deepseek_api_key=?, fallback_browser=?, yuanbao_options=?, "
-            "deepseek_options=?, browser_options=? where id=?",
-            setting.provider, yuanbao, deepseek, setting.fallbackBrowser, setting.yuanbaoOptions,
-            setting.deepseekOptions, setting.browserOptions, row->id);
+        WebSearchSetting changed = setting;
+        if (setting.yuanbaoApiKey.empty()) changed.yuanbaoApiKey = row->yuanbaoApiKey;
+        if (setting.deepseekApiKey.empty()) changed.deepseekApiKey = row->deepseekApiKey;
+        connection.Save(changed, "where id=?", row->id);
     });
 }
 

@@ -22,6 +22,10 @@ struct WebSearchSetting {
     base::Time updateAt;
 
     static storage::Layout Table();
+    // What each save writes anew.
+    static constexpr std::string_view kChanging[] = {"provider",        "yuanbaoApiKey",  "deepseekApiKey",
+                                                     "fallbackBrowser", "yuanbaoOptions", "deepseekOptions",
+                                                     "browserOptions"};
 };
 BOOST_DESCRIBE_STRUCT(WebSearchSetting, (),
                       (id, project, provider, yuanbaoApiKey, deepseekApiKey, fallbackBrowser, yuanbaoOptions,

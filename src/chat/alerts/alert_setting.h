@@ -49,6 +49,11 @@ struct AlertSetting : AlertOptions {
     base::Time updateAt;
 
     static storage::Layout Table();
+    // What each save writes anew.
+    static constexpr std::string_view kChanging[] = {"wecomEnabled",    "wecomWebhook",        "dingtalkEnabled",
+                                                     "dingtalkWebhook", "dingtalkSecret",      "feishuEnabled",
+                                                     "feishuWebhook",   "telegramEnabled",     "telegramBotToken",
+                                                     "telegramChatId",  "eventExecutionError", "eventWorkflowDisabled"};
 };
 BOOST_DESCRIBE_STRUCT(AlertSetting, (AlertOptions), (id, project, createAt, updateAt))
 

@@ -36,17 +36,8 @@ void AlertSettings::SetAlertSetting(const std::string& project, const json::Obje
         Apply(values, row);
         row.dingtalkSecret = Encrypt(row.dingtalkSecret);
         row.telegramBotToken = Encrypt(row.telegramBotToken);
-        if (row.id == 0) {
-            connection.Insert(row);
-            return;
-        }
-        connection.Update<AlertSetting>(
-            "wecom_enabled=?, wecom_webhook=?, dingtalk_enabled=?, dingtalk_webhook=?, dingtalk_secret=?, "
-            "feishu_enabled=?, feishu_webhook=?, telegram_enabled=?, telegram_bot_token=?, telegram_chat_id=?, "
-            "event_execution_error=?, event_workflow_disabled=? where id=?",
-            row.wecomEnabled, row.wecomWebhook, row.dingtalkEnabled, row.dingtalkWebhook, row.dingtalkSecret,
-            row.feishuEnabled, row.feishuWebhook, row.telegramEnabled, row.telegramBotToken, row.telegramChatId,
-            row.eventExecutionError, row.eventWorkflowDisabled, row.id);
+        if (row.id == 0) connection.Insert(row);
+        else connection.Save(row, "where id=?", row.id);
     });
 }
 

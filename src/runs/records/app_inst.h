@@ -38,6 +38,9 @@ struct AppInst {
     base::Time updateAt;
 
     static storage::Layout Table();
+    // What each save writes anew.
+    static constexpr std::string_view kChanging[] = {"apps",      "status",      "state",    "tries",        "deadline",
+                                                     "executeIp", "triggerData", "answered", "triggerToken", "cost"};
 };
 BOOST_DESCRIBE_STRUCT(AppInst, (),
                       (id, uid, index, loopIndex, executionUid, workflowId, nodeId, name, desc, eventGatewayInstid,

@@ -6,31 +6,9 @@
 #include "runs/records/where_clause.h"
 
 namespace runs {
-namespace {
-
-// Calls it for the members that each save writes anew.
-template <class Visitor>
-void ForEachChanging(Visitor&& visitor) {
-    json::ForEachMember<Execution>([&](auto member) {
-        constexpr bool is_changing =
-            std::ranges::find(Execution::kChanging, std::string_view(member.name)) != std::end(Execution::kChanging);
-        if constexpr (is_changing) visitor(member);
-    });
-}
-
-}  // namespace
-
 void UpdateExecution(const RunTables& tables, const Execution& run) {
-    static const std::string set = [] {
-        std::string columns = " set update_at=?";
-        ForEachChanging([&](auto member) { columns += ", `" + json::SnakeCase(member.name) + "`=?"; });
-        return columns;
-    }();
-    std::vector<storage::Bound> values;
-    values.reserve(std::size(Execution::kChanging) + 4);
-    values.emplace_back(base::Now());
-    ForEachChanging([&](auto member) { values.push_back(storage::Connection::ToBound(run.*member.pointer)); });
-    std::string sql = "update " + tables.Executions() + set;
+    std::string sql = "update " + tables.Executions() + " set update_at=?, " + storage::ChangingColumns<Execution>();
+    std::vector<storage::Bound> values = storage::Connection::ChangedValues(run);
     if (!run.searchText.empty()) {
         sql += ", search_text=case search_text when '' then ? else search_text end";
         values.emplace_back(run.searchText);

@@ -63,6 +63,12 @@ public:
         return Change("update `" + TableOf<T>().name + "` set update_at=?, " + std::string(rest),
                       {base::Now(), storage::Connection::ToBound(values)...});
     }
+    template <json::Record T, class... Values>
+    std::int64_t Save(const T& record, std::string_view where, const Values&... values) const {
+        return Change("update `" + TableOf<T>().name + "` set update_at=?, " + storage::ChangingColumns<T>() + " " +
+                          std::string(where),
+                      storage::Connection::ChangedValues(record, values...));
+    }
     // Any statement that ends with its conditions.
     std::int64_t Change(std::string sql, std::vector<storage::Bound> values) const;
     std::unique_ptr<storage::Rows> Run(std::string sql, std::vector<storage::Bound> values) const;

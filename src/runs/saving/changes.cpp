@@ -237,12 +237,8 @@ void Changes::WriteRows(storage::Connection& connection) {
         tables.Append(row);
     }
     for (const AppInst& row : changed_instances_)
-        tables.Update<AppInst>(
-            "apps=?, status=?, state=?, tries=?, deadline=?, execute_ip=?, trigger_data=?, answered=?, "
-            "trigger_token=?, cost=? "
-            "where execution_uid=? and node_id=? and `index`=? and loop_index=?",
-            row.apps, row.status, row.state, row.tries, row.deadline, row.executeIp, row.triggerData, row.answered,
-            row.triggerToken, row.cost, row.executionUid, row.nodeId, row.index, row.loopIndex);
+        tables.Save(row, "where execution_uid=? and node_id=? and `index`=? and loop_index=?", row.executionUid,
+                    row.nodeId, row.index, row.loopIndex);
     for (Delay& delay : delays_) {
         DelayAppinstQueue& row = delay.row;
         if (delay.before.IsSet())

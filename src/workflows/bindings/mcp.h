@@ -43,6 +43,9 @@ struct MCPTool {
     base::Time updateAt;
 
     static storage::Layout Table();
+    // What each save writes anew.
+    static constexpr std::string_view kChanging[] = {"appinstid", "triggerToken", "serverName",
+                                                     "desc",      "isAuto",       "inputSchema"};
 };
 BOOST_DESCRIBE_STRUCT(MCPTool, (),
                       (id, project, workflowId, appinstid, triggerToken, serverName, name, desc, isAuto, inputSchema,

@@ -107,11 +107,7 @@ void AddMCPTools(storage::Connection& connection, McpServer server) {
         if (std::ranges::find(server.tools, old.name, &MCPTool::name) == server.tools.end())
             connection.Delete<MCPTool>("where id=?", old.id);
     for (MCPTool& tool : server.tools)
-        if (connection.Update<MCPTool>("appinstid=?, trigger_token=?, server_name=?, `desc`=?, is_auto=?, "
-                                       "input_schema=? where workflow_id=? and name=?",
-                                       tool.appinstid, tool.triggerToken, tool.serverName, tool.desc, tool.isAuto,
-                                       tool.inputSchema, id, tool.name) == 0)
-            connection.Insert(tool);
+        if (connection.Save(tool, "where workflow_id=? and name=?", id, tool.name) == 0) connection.Insert(tool);
 }
 
 }  // namespace

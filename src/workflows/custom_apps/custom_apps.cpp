@@ -23,13 +23,7 @@ std::int64_t CustomApps::AddCustomApp(CustomApp app) {
 }
 
 void CustomApps::UpdateCustomApp(const CustomApp& app) {
-    databases_.Main().Write([&](storage::Connection& connection) {
-        connection.Update<CustomApp>(
-            "name=?, description=?, icon=?, category=?, version=?, code=?, lang=?, parameters_schema=?, "
-            "parameters_default=?, output_schema=?, is_public=?, doc_url=? where id=?",
-            app.name, app.description, app.icon, app.category, app.version, app.code, app.lang, app.parametersSchema,
-            app.parametersDefault, app.outputSchema, app.isPublic, app.docUrl, app.id);
-    });
+    databases_.Main().Write([&](storage::Connection& connection) { connection.Save(app, "where id=?", app.id); });
 }
 
 void CustomApps::SetStatus(std::int64_t id, int status) {
