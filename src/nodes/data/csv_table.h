@@ -16,7 +16,6 @@ public:
     // Throws Error for a text that is no JSON, or neither object nor list.
     static CsvTable FromJson(std::string_view text);
 
-    bool HasRows() const { return !rows_.empty(); }
     // A whole file. Fewer steps to a column put it further left.
     std::string File() const;
     // Only the rows, in the order of a file's columns. Throws Error for a column that the file doesn't have, and for a

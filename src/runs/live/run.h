@@ -187,7 +187,8 @@ public:
     int refusals = 0;  // how often the database has refused its results, which are then forgotten
     bool HasUnsaved() const;
 
-    // Whether it has a row of its own in `execution`; where that was found, if the run was read from it.
+    // Whether it has a row of its own in `execution`, or its first save, which may still fail, is under way; where that
+    // row was found, if the run was read from it.
     bool isStored = false;
     std::optional<Week> storedIn;
 
