@@ -83,7 +83,7 @@ void Reply::Fail(std::exception_ptr error, bool is_undone) const {
     // One line, and without a time: the log counts those that are the same, as all are during an outage.
     if (code == base::codes::kInternal && !cause.empty())
         base::log::Error("{} failed: {}", state_->route, message == code ? cause : message + ": " + cause);
-    else Log(code);
+    else if (state_->log) base::log::Refusal("request:{}, status:{}", state_->route, code);
     const bool may_succeed = code == base::codes::kInternal || code == base::codes::kTooManyRequest;
     SendEnvelope(ErrorBody(code, message, reason), is_undone || (state_->retried && may_succeed) ? 503 : 200);
 }

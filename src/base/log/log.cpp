@@ -54,7 +54,7 @@ public:
 
     // Whether the same was written just now: then it is only counted.
     bool Count(Level level, std::string_view message) {
-        if (level < Level::Warning) return false;
+        if (level < Level::Refusal) return false;
         if (lines_.empty()) end_ = Clock::now() + kSecond;
         const auto known = lines_.find(message);
         if (known != lines_.end()) return ++known->second.count > 0;
@@ -141,7 +141,7 @@ private:
 
     // The time is taken under the lock, so that the lines are in time order.
     void AppendLine(std::string& lines, Level level, std::string_view message) {
-        static constexpr std::string_view kNames[] = {"DEBUG", "INFO", "WARNING", "ERROR"};
+        static constexpr std::string_view kNames[] = {"DEBUG", "INFO", "INFO", "WARNING", "ERROR"};
         const std::time_t now = std::time(nullptr);
         if (now != second_) {
             second_ = now;
