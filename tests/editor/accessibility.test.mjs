@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { readFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import { test } from "node:test";
-import { expectGone, expectVisible, withEditor } from "./browser.mjs";
+import { choose, expectGone, expectVisible, pick, withEditor } from "./browser.mjs";
 import { builder, fillProject } from "./busy_project.mjs";
 
 const require = createRequire(new URL("../../web/package.json", import.meta.url));
@@ -11,9 +11,11 @@ const axe = readFileSync(require.resolve("axe-core/axe.min.js"), "utf8");
 let browser;
 let owner;
 let save;
+let password;
 
 withEditor(async ({ server, browser: given }) => {
   browser = given;
+  password = server.password;
   await fillProject(server);
   ({ owner, save } = await builder(server));
 });
@@ -77,6 +79,88 @@ test("the keyboard keeps its place in a list from which a row goes, and a search
 
   await page.getByRole("searchbox").fill("third");
   await expectVisible(page.getByRole("status").filter({ hasText: "Entries found: 1" }));
+});
+
+test("a choice field says what is chosen, and a key empties it", async () => {
+  const page = await browser.administrator({ reducedMotion: "reduce" });
+  const client = await page.context().newCDPSession(page);
+  const heard = async (accessibleName, text) => {
+    const { root } = await client.send("DOM.getDocument");
+    const { nodes } = await client.send("Accessibility.queryAXTree", {
+      nodeId: root.nodeId,
+      role: "combobox",
+      accessibleName,
+    });
+    assert.match(nodes[0].description.value, text);
+  };
+  await page.goto("/#/setting");
+  await page.getByRole("button", { name: "New account" }).press("Enter");
+  await expectVisible(page.getByRole("dialog"));
+  await heard("Project", /^Personal project$/);
+  await choose(page, page.getByLabel("Role"), "viewer");
+  await heard("Role", /^viewer.* only hides pages/);
+  await page.getByLabel("Role").press("Delete");
+  await heard("Role", /^No role.* only hides pages/);
+
+  const choice = (key, count, tag) => ({
+    __vModel__: key,
+    __config__: { label: key, tag },
+    __slot__: { options: Array.from({ length: count }, (_, at) => ({ label: `${key} ${at}`, value: at })) },
+  });
+  const fields = [
+    choice("Few", 9, "el-select"),
+    choice("Lots", 250, "el-select"),
+    choice("Many", 9, "el-checkbox-group"),
+  ];
+  const { uid } = await owner.post("/v1/form/add", { name: "Choices", jsonStr: JSON.stringify({ fields }) });
+  const { id } = await save("Choose", [
+    { instId: "n", name: "Begin", template: "form-trigger", parameters: { form: uid, members: [] } },
+  ]);
+  await page.goto(`/#/form?uid=${uid}&workflowId=${id}&instId=n`);
+  for (const key of ["Few", "Lots"]) {
+    const field = page.getByRole("combobox", { name: key });
+    await choose(page, field, new RegExp(`^${key} 3$`));
+    await heard(key, new RegExp(`^${key} 3, press Delete`));
+    await field.press("Backspace");
+    await heard(key, /^Choose…?$/);
+  }
+  await choose(page, page.getByRole("combobox", { name: "Many" }), "Many 0");
+  await pick(page.getByRole("option", { name: "Many 2" }));
+  await heard("Many", /^Many 0, Many 2$/);
+});
+
+test("the keyboard goes on nearby when what it was on goes away", async () => {
+  const columns = ["paid", "sent"].map((name) => ({ name, type: "boolean" }));
+  const table = await owner.post("/v1/data_table/create", { name: "Parcels", columns });
+  for (let row = 0; row < 2; ++row) await owner.post("/v1/data_table/add_row", { uid: table.uid, data: {} });
+  const page = await browser.administrator({ reducedMotion: "reduce" });
+  const press = (role, name) => page.getByRole(role, { name, exact: true }).last().press("Enter");
+  const isOn = (locator) => expectVisible(locator.and(page.locator(":focus")));
+  const confirm = () => page.getByRole("dialog").getByRole("button", { name: "Delete" }).press("Enter");
+
+  await page.goto(`/#/data_table_list/${table.uid}`);
+  await press("button", "Actions for sent");
+  await press("menuitem", "Filter");
+  await isOn(page.getByRole("combobox", { name: "Comparison" }));
+  await press("button", "Remove this filter");
+  await isOn(page.getByRole("button", { name: "Filter", exact: true }));
+
+  await page.getByRole("checkbox", { name: "Select row 2" }).press("Space");
+  await press("button", "Delete");
+  await confirm();
+  await isOn(page.getByRole("gridcell", { name: "No" }));
+  await press("button", "Actions for paid");
+  await press("menuitem", "Delete column");
+  await confirm();
+  await isOn(page.getByRole("button", { name: "Actions for sent" }));
+
+  // Somebody else's page may follow.
+  const guest = await browser.person();
+  await guest.goto("/#/workflow_list");
+  await guest.getByLabel("User name").fill("quenrift");
+  await guest.getByLabel("Password", { exact: true }).fill(password);
+  await guest.keyboard.press("Enter");
+  await expectVisible(guest.getByRole("main").and(guest.locator(":focus")));
 });
 
 test("a switch is read aloud as it stands, however it was pressed", async () => {

@@ -276,7 +276,7 @@ test("on a phone, the message field stays in sight, and a failed command shows a
   await page.setViewportSize({ width: 390, height: 780 });
   await page.getByLabel("Write a message").fill("Go on");
   await page.keyboard.press("Enter");
-  for (const place of [text("The end."), page.getByLabel("Write a message")]) {
+  for (const place of [page.getByRole("log").getByText("The end."), page.getByLabel("Write a message")]) {
     await expectVisible(place);
     await page.waitForFunction(
       (end) => end.getBoundingClientRect().top > 0 && end.getBoundingClientRect().bottom < innerHeight,

@@ -43,7 +43,7 @@ test("an agent gets a task, and another one its tools", async () => {
     .last()
     .click();
   await addNext(page, "Hand a task to an agent");
-  await choose(page, panel(page).getByLabel("Agent", { exact: true }), "Clerk");
+  await choose(page, panel(page).getByRole("combobox", { name: "Agent", exact: true }), "Clerk");
   await field(page, "Task").fill("Write a letter.");
   models.replies.push({ text: "It is written." });
   await runTest(page);

@@ -34,8 +34,8 @@ test("a run says whom it waits for, and goes on with the answer", async () => {
   for (const way of ["If approved", "If rejected", "If nobody answers in time"])
     await expectVisible(card.getByText(way, { exact: true }));
 
-  await page.getByLabel("Question", { exact: true }).fill("New laptop");
-  await page.getByLabel("Details", { exact: true }).fill(content);
+  await page.getByRole("textbox", { name: "Question", exact: true }).fill("New laptop");
+  await page.getByRole("textbox", { name: "Details", exact: true }).fill(content);
   await choose(page, page.getByRole("combobox", { name: "Who decides" }), /bob/);
   await page.keyboard.press("Escape");
   await page.getByRole("button", { name: "Test", exact: true }).click();

@@ -41,7 +41,7 @@ test("from an empty list to a command that people use", async () => {
 
   await page.getByRole("link", { name: "Build a workflow" }).click();
   await page.getByRole("button", { name: "Message on Telegram" }).click();
-  await choose(page, panel(page).getByLabel("Bot", { exact: true }), "Canteen");
+  await choose(page, panel(page).getByRole("combobox", { name: "Bot", exact: true }), "Canteen");
   await field(page, "Command").fill("order");
   await expectVisible(setting(page, "command").getByText("Without a slash"));
   await field(page, "Command").fill("/list");

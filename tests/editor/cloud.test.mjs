@@ -26,7 +26,7 @@ for (const [settings, isOffered] of [
       step("There", [2, 0], [], "script-task", { language: "Python3.7", ...code }),
     ]);
     await card(page, "Here").press("Enter");
-    await panel(page).getByLabel("Language").press("Enter");
+    await panel(page).getByRole("combobox", { name: "Language" }).press("Enter");
     await expectVisible(page.getByRole("option", { name: "Python", exact: true }));
     assert.equal(await page.getByRole("option", { name: "PHP 8.0 (cloud function)" }).count(), Number(isOffered));
 

@@ -348,3 +348,37 @@ test("the list of conversations shows a name that came while the person was else
   await expectVisible(page.getByRole("navigation").getByText("Trains to the sea"));
   chats.models.title = "A conversation";
 });
+
+test("screen readers say each answer once it is whole, and how a run has ended", async () => {
+  const { session } = await say(chats.owner, "Hello");
+  await open(session);
+  await expectVisible(page.getByText("Hello, certainly."));
+  await page.evaluate(() => {
+    window.said = [];
+    const region = document.querySelector("[role=status]");
+    new MutationObserver(() => region.textContent && window.said.push(region.textContent)).observe(region, {
+      childList: true,
+    });
+  });
+  const said = async (...texts) => {
+    await until(() => page.evaluate((text) => window.said.includes(text), texts.at(-1)), texts.at(-1));
+    assert.deepEqual(await page.evaluate(() => window.said.splice(0)), texts);
+  };
+  assert.equal(await page.getByRole("log").getAttribute("aria-live"), "off");
+
+  chats.models.answer = () => ({ text: "Some **bold** words\n\n- and `code`", gap: 30 });
+  await send("Write");
+  await said("Working…", "Some bold words\n\nand code");
+
+  chats.models.answer = ({ messages }) =>
+    messages.at(-1).role === "tool"
+      ? { calls: [{ name: "ask_followup_question", args: { question: "Which **one**?", options: ["This", "That"] } }] }
+      : { calls: [{ name: "read", args: { path: "nothing.txt" } }] };
+  await send("Read and ask");
+  await said("Working…", "read: Failed", "Which one?\nThis\nThat");
+
+  chats.models.answer = () => new Promise(() => {});
+  await send("Wait");
+  await button("Stop").click();
+  await said("Working…", "You stopped the agent.");
+});

@@ -374,7 +374,10 @@ test("values come from a test that ends before the node, and from the last run a
 
   // All of it by keyboard.
   const picker = page.getByRole("dialog", { name: "Insert a value" });
-  const focused = (name) => expectVisible(page.getByRole("button", { name }).and(page.locator(":focus")));
+  const focused = (name) =>
+    expectVisible(
+      page.getByRole("button", { name }).or(page.getByRole("treeitem", { name })).and(page.locator(":focus")),
+    );
   const opener = setting(page, "body").getByRole("button", { name: "Insert a value" });
   await opener.press("Enter");
   await focused("Whole output");
@@ -386,7 +389,7 @@ test("values come from a test that ends before the node, and from the last run a
   await page.keyboard.press("ArrowUp");
   await focused("Test up to here");
   await page.keyboard.press("Enter");
-  await expectVisible(picker.getByRole("button", { name: "order 9007199254740993" }));
+  await expectVisible(picker.getByRole("treeitem", { name: "order 9007199254740993" }));
   await page.keyboard.press("ArrowDown");
   await page.keyboard.press("ArrowDown");
   await page.keyboard.press("Enter");
@@ -437,7 +440,7 @@ test("in a wide panel the values stand beside the fields, and one click puts one
   await page.keyboard.press("Control+End");
   await page.keyboard.press("ArrowLeft");
   // In JSON a list stays one.
-  await values.getByRole("button", { name: "ids [2]" }).click();
+  await values.getByRole("treeitem", { name: "ids [2]" }).click();
   await expectVisible(setting(page, "body").getByText('Now: {"ids": [1,2]}'));
   await expectVisible(field(page, "Body").and(page.locator(":focus")));
 

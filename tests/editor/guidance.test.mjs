@@ -463,7 +463,7 @@ test("a join of ways that exclude each other is marked, and named by a run that 
   await page.getByRole("tab", { name: "Latest result" }).click();
   await expectVisible(waited);
   await page.getByRole("tab", { name: "Settings" }).click();
-  await choose(page, panel(page).getByLabel("Wait for", { exact: true }), "The first branch");
+  await choose(page, panel(page).getByRole("combobox", { name: "Wait for" }), "The first branch");
   await expectGone(caution);
   await card(page, "Answer").click();
   await runTest(page);
@@ -508,8 +508,8 @@ test("nodes in a loop can take what any pass gave, and those behind it what the 
     const now = await setting(page, key).locator(".result").innerText();
     await setting(page, key).getByRole("button", { name: "Insert a value" }).first().click();
     const found = page.getByRole("dialog").locator("section").filter({ hasText: "Find" });
-    await expectVisible(found.getByRole("button", { name: /^even/ }));
-    const parts = await found.getByRole("button", { name: /^(odd|even)/ }).allTextContents();
+    await expectVisible(found.getByRole("treeitem", { name: /^even/ }));
+    const parts = await found.getByRole("treeitem", { name: /^(odd|even)/ }).allTextContents();
     await page.keyboard.press("Escape");
     return [now, ...parts];
   };

@@ -20,7 +20,7 @@ export async function addNext(page, kind, outlet = "Next") {
 export async function insertValue(page, within, value) {
   await within.getByRole("button", { name: "Insert a value" }).first().click();
   const picker = page.getByRole("dialog", { name: "Insert a value" });
-  await pick(picker.getByRole("button", { name: value }).first());
+  await pick(picker.getByRole("treeitem", { name: value }).first());
   await expectGone(picker);
 }
 

@@ -8,6 +8,8 @@ import "./styles/forced-colors.css";
 import { createApp } from "vue";
 import { connect } from "./api/call";
 import App from "./App.vue";
+import { choiceFields } from "./forms/choiceFields";
+import { keepFocus } from "./forms/keepFocus";
 import { router, toSignIn } from "./router";
 import { session } from "./session/session";
 import { language, preferredLanguage, useLanguage } from "./state/language";
@@ -21,7 +23,8 @@ connect({
 });
 
 // The router asks for the session while the texts are on their way.
-const app = createApp(App).use(router);
+const app = createApp(App).use(router).mixin(choiceFields);
 // Without its texts there is nothing to show. The browser then says that the server can't be reached.
 await useLanguage(preferredLanguage()).catch(reload);
 app.mount("#app");
+keepFocus();

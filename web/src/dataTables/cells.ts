@@ -34,6 +34,7 @@ export function isOn(cell: Cell): boolean | undefined {
   if (["1", "true", "yes"].includes(text)) return true;
   return ["", "0", "false", "no"].includes(text) ? false : undefined;
 }
+export const switchKey = (on: boolean) => (on ? "data_tables.on" : "data_tables.off");
 
 // In a grid, a cell is one line. The browser would lay out all of a text of megabytes, which takes it seconds.
 const mostShown = 1000;

@@ -1,7 +1,9 @@
 import { ElMessage } from "element-plus";
 import { onScopeDispose, type Ref } from "vue";
 import type { Column, Row } from "../api/workspace/dataTables";
-import { isOn, showCell, today, typedCell } from "./cells";
+import { announce } from "../forms/announce";
+import { t } from "../state/language";
+import { isOn, showCell, switchKey, today, typedCell } from "./cells";
 import { useCursor, type Step } from "./useCursor";
 import type { Rows } from "./useRows";
 
@@ -51,7 +53,9 @@ export function useEditing(options: Options, body: Ref<HTMLElement | null>, pick
 
   function toggle() {
     const [row, { name }] = here();
-    void write(isOn(row.cells[name]) ? "0" : "1");
+    const on = !isOn(row.cells[name]);
+    announce(t(switchKey(on)));
+    void write(on ? "1" : "0");
   }
 
   function finish(text: string, { rows = 0, columns = 0 }: Step = {}) {

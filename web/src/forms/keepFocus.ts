@@ -1,0 +1,88 @@
+// When the thing that has the keyboard's focus goes away, browsers put the focus nowhere: whoever can't see the page is
+// back at its top. Here the nearest thing that is left takes it, wherever in the editor that happens. Where another one is
+// meant, "data-focus-then" on what goes away selects that.
+
+interface Visit {
+  element: Element;
+  // The dialog or menu over the page in which it is, if any.
+  layer: Element | null;
+  // Where it was, once it has gone.
+  place?: { box: Element; before: Node | null; behind: Node | null };
+}
+
+const layers = ".el-overlay, .el-popper";
+const controls = ":is(a[href], button, input, textarea, [tabindex]):not(:disabled, [tabindex='-1'], [inert] *)";
+
+const reach = (element: Element): HTMLElement | undefined =>
+  [element, ...element.querySelectorAll(controls)].find(
+    (each): each is HTMLElement => each.matches(controls) && each.checkVisibility(),
+  );
+
+const precedes = (node: Node, other: Node) =>
+  Boolean(node.compareDocumentPosition(other) & Node.DOCUMENT_POSITION_FOLLOWING);
+
+// What follows in the same place, else what comes before it. Then around that, up to the page's content or the dialog.
+function findNear({ box, before, behind }: NonNullable<Visit["place"]>): HTMLElement | undefined {
+  let follows = (part: Element) => {
+    if (before?.parentNode === box) return precedes(before, part);
+    return behind?.parentNode === box ? part === behind || precedes(behind, part) : !before;
+  };
+  for (let around: Element | null = box; around?.isConnected; around = around.parentElement) {
+    const main = around.querySelector<HTMLElement>("main");
+    if (main) return main;
+    const parts = [...around.children];
+    const inOrder = [...parts.filter(follows), ...parts.filter((part) => !follows(part)).reverse()];
+    const found = inOrder.map(reach).find(Boolean);
+    if (found || around.matches("main, [role='dialog']")) return found ?? (around as HTMLElement);
+    const inner = around;
+    follows = (part) => precedes(inner, part);
+  }
+  return undefined;
+}
+
+export function keepFocus() {
+  // The latest one of each layer, the newest at the end.
+  let visits: Visit[] = [];
+  let byPointer = false;
+
+  // Others may know better where it belongs, and have their turn first.
+  const settleSoon = () => setTimeout(settle);
+  function settle() {
+    if (byPointer || document.activeElement !== document.body || visits.at(-1)?.element.isConnected !== false) return;
+    for (const { element, place } of [...visits].reverse()) {
+      const then = element.closest<HTMLElement>("[data-focus-then]")?.dataset.focusThen;
+      const meant = then ? document.querySelector<HTMLElement>(then) : null;
+      const next = element.isConnected ? (element as HTMLElement) : (meant ?? (place && findNear(place)));
+      if (next?.matches("main:not([tabindex])")) next.tabIndex = -1;
+      next?.focus({ preventScroll: true });
+      if (document.activeElement !== document.body) return;
+    }
+  }
+
+  function notePlaces(records: MutationRecord[]) {
+    const gone = visits.filter(({ element, place }) => !element.isConnected && !place);
+    for (const visit of gone) {
+      const record = records.find(({ removedNodes }) => [...removedNodes].some((node) => node.contains(visit.element)));
+      if (record)
+        visit.place = {
+          box: record.target as Element,
+          before: record.previousSibling,
+          behind: record.nextSibling,
+        };
+    }
+    if (gone.length > 0) settleSoon();
+  }
+
+  new MutationObserver(notePlaces).observe(document.body, { childList: true, subtree: true });
+  addEventListener("focusin", ({ target }) => {
+    const element = target as Element;
+    const layer = element.closest(layers);
+    visits = [
+      ...visits.filter((visit) => visit.layer !== layer && visit.layer?.isConnected !== false),
+      { element, layer },
+    ];
+  });
+  addEventListener("focusout", ({ relatedTarget }) => relatedTarget ?? settleSoon());
+  addEventListener("pointerdown", () => (byPointer = true), true);
+  addEventListener("keydown", () => (byPointer = false), true);
+}
