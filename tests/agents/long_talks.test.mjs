@@ -119,13 +119,17 @@ test("an agent with a small window reads texts whole, and seldom sums up", async
 test("a text that no model can read is named, and doesn't stand in the way of the next", async () => {
   models.window = 128_000;
   models.answer = () => ({ text: "Yes." });
-  const { events, session } = await say(owner, "a".repeat(500_000));
-  assert.equal(events.find(({ type }) => type === "error").text.key, "agent.window_full");
+  const { session } = await say(owner, "I am Ann.");
+  await say(owner, "This is my story.", { sessionId: session });
   const asked = models.questions.length;
+  const { events } = await say(owner, "a".repeat(500_000), { sessionId: session });
+  assert.equal(events.find(({ type }) => type === "error").text.key, "agent.window_full");
   const { error } = await say(owner, "Then read this.", { sessionId: session });
   assert.equal(error, "");
-  assert.equal(models.questions.length, asked + 1);
-  assert.match(models.questions.at(-1).messages[1].text, /left out/);
+  assert.equal(models.questions.length, asked + 1, "no summary would have helped");
+  const { messages } = models.questions.at(-1);
+  assert.equal(messages[1].text, "I am Ann.");
+  assert.match(messages[5].text, /left out/);
   models.window = undefined;
 });
 

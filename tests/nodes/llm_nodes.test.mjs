@@ -110,12 +110,12 @@ test("a node remembers what one person has said to it, and sums it up when it gr
   const reader = await colleague(server, owner, "reader");
   assert.equal((await reader.post("/v1/workflow/chat_history", { workflowId, appInstId: "work" })).total, 0);
 
-  // Thirteen long messages are more than the model takes: the oldest become a summary.
+  // Eight long messages are more than the model takes: the oldest become a summary.
   const long = "word ".repeat(8000);
   models.answer = ({ messages }) => ({
     text: messages[0].text.startsWith("You are a conversation memory") ? "They counted." : "Yes.",
   });
-  for (let at = 0; at < 7; ++at) await talk(owner, workflowId, long, { enable_memory_compression: true });
+  for (let at = 0; at < 8; ++at) await talk(owner, workflowId, long, { enable_memory_compression: true });
   const sent = messagesOf(models.questions.at(-1));
   const summary = sent.findIndex(([, text]) => text.startsWith("<conversation_summary>\nThey counted."));
   assert.equal(summary, 0, "what it stands for was said first");
@@ -142,6 +142,40 @@ test("a long memory never keeps a node from asking", async () => {
   const { reason } = await ask("z".repeat(150_000));
   assert.equal(reason.code, "model_window");
   assert.equal((await ask("And now?")).error, "");
+  models.window = undefined;
+});
+
+test("a memory that is summed up loses no text that the model can read", async () => {
+  const isSummary = ({ messages: [{ text }] }) => text.includes("memory compression");
+  const codes = /code of \w is \d+/g;
+  models.answer = ({ messages }) => ({ text: `${messages.at(-1).text.match(codes) ?? "Fine."}` });
+  const cases = [
+    ["qwen", 128_000, "AB", 100_000, 0],
+    ["deepseek", 128_000, "AB", 160_000, 1],
+    // This one reads less than the server can know.
+    ["minimax", 40_000, "ABC", 110_000, 1],
+  ];
+  for (const [product, window, names, size, summaries] of cases) {
+    models.window = window;
+    const cred = await add("llm-apikey", { product, api_key: models.keys[product] });
+    const memory = { cred, enable_conversion_history: true, enable_memory_compression: true };
+    const ask = async (input) => {
+      const asked = models.questions.length;
+      const { reason } = await tryNode(owner, "llm", { ...memory, input });
+      return [reason?.code, models.questions.slice(asked).filter(isSummary).length];
+    };
+    let made = 0;
+    for (const name of names) made += (await ask(`${"x ".repeat(size / 2)} The code of ${name} is 7.`))[1];
+    made += (await ask("Which codes?"))[1];
+    assert.equal(made, summaries, product);
+    const known = JSON.stringify(models.questions.at(-1).messages);
+    for (const name of names) assert.ok(known.includes(`code of ${name} is 7`), `${product} ${name}`);
+
+    // No summary makes room for this, neither now nor later.
+    assert.deepEqual(await ask("z".repeat(500_000)), ["model_window", 0]);
+    assert.deepEqual(await ask("And now?"), [undefined, 0]);
+    assert.ok(JSON.stringify(models.questions.at(-1).messages).includes("code of A is 7"));
+  }
   models.window = undefined;
 });
 

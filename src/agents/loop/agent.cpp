@@ -7,12 +7,12 @@
 #include <set>
 #include <thread>
 
-#include "agents/loop/fair_share.h"
 #include "agents/loop/stream_sanitizer.h"
 #include "ai/models/model_error.h"
 #include "base/crypto/crypto.h"
 #include "base/error.h"
 #include "base/log/log.h"
+#include "base/text/fair_share.h"
 #include "base/text/utf8.h"
 #include "base/text/values.h"
 
@@ -236,8 +236,8 @@ private:
             if (base::Trim(result.observation).empty() && !result.EndsRun()) result.observation = kNoOutput;
             sizes.push_back(result.observation.size());
         }
-        const std::size_t max = FairShare(std::move(sizes), MaxObservations());
-        for (ToolResult& result : results) result.observation = BothEnds(std::move(result.observation), max);
+        const std::size_t max = base::FairShare(std::move(sizes), MaxObservations());
+        for (ToolResult& result : results) result.observation = base::BothEnds(std::move(result.observation), max);
         return results;
     }
 
@@ -323,7 +323,9 @@ private:
     // False when the model has failed to.
     bool SumUp() {
         const std::int64_t tokens = TokensOf(messages_);
-        if (messages_.size() <= 3 || tokens <= room_) return true;
+        // No summary helps a question that fills the window alone.
+        const bool may_fit = fixed_ < profile_.compaction.window.Room();
+        if (messages_.size() <= 3 || tokens <= room_ || !may_fit) return true;
         const base::Time began = base::Now();
         std::optional<CompactResult> compacted;
         try {

@@ -5,9 +5,9 @@
 #include <algorithm>
 #include <span>
 
-#include "agents/loop/fair_share.h"
 #include "agents/loop/tool.h"
 #include "base/error.h"
+#include "base/text/fair_share.h"
 #include "base/text/utf8.h"
 #include "base/text/values.h"
 
@@ -87,7 +87,7 @@ std::string Serialized(Part head, std::size_t max_bytes) {
     }
     std::vector<std::size_t> sizes;
     for (const std::string& entry : entries) sizes.push_back(entry.size());
-    const std::size_t max = FairShare(std::move(sizes), max_bytes);
+    const std::size_t max = base::FairShare(std::move(sizes), max_bytes);
     std::string text;
     for (const std::string& entry : entries) text.append(text.empty() ? "" : "\n\n").append(Shortened(entry, max));
     return text;

@@ -5,16 +5,17 @@
 #include <algorithm>
 #include <span>
 
+#include "ai/models/model_error.h"
 #include "ai/models/window.h"
 #include "base/log/log.h"
-#include "base/text/utf8.h"
+#include "base/text/fair_share.h"
 #include "base/text/values.h"
 
 namespace ai {
 namespace {
 
 constexpr std::size_t kMaxKept = 12;
-constexpr std::size_t kMaxContentBytes = 600;
+constexpr std::size_t kMinBytes = 4000;  // of a conversation: a summary of less is worth nothing
 
 constexpr std::string_view kTask =
     "You are a conversation memory compression assistant. Your task is to compress conversation history into a "
@@ -32,6 +33,8 @@ constexpr std::string_view kForm =
     "## Key Information\n- [Important entities/configurations/constraints to remember]\n\n"
     "## Current State\n[Where the conversation is at]";
 
+bool IsSaid(const LLMChatHistory& row) { return !row.isSummary && (row.role == "user" || row.role == "assistant"); }
+
 std::int64_t TokensIn(const std::vector<LLMChatHistory>& rows) {
     std::int64_t tokens = 0;
     for (const LLMChatHistory& row : rows) tokens += TokensOf(row.content);
@@ -46,9 +49,19 @@ std::size_t KeptOf(const std::vector<LLMChatHistory>& rows, std::int64_t max) {
     return kept;
 }
 
-std::string Shortened(const std::string& content) {
-    if (content.size() <= kMaxContentBytes) return content;
-    return std::string(base::FirstBytes(content, kMaxContentBytes)) + "...";
+// What people and the model have said, in about `max` bytes.
+std::string TextOf(std::span<const LLMChatHistory> rows, std::size_t max) {
+    std::vector<std::size_t> sizes;
+    for (const LLMChatHistory& row : rows)
+        if (IsSaid(row)) sizes.push_back(row.content.size());
+    const std::size_t share = base::FairShare(std::move(sizes), max);
+    std::string text;
+    for (const LLMChatHistory& row : rows) {
+        if (!IsSaid(row)) continue;
+        if (!text.empty()) text += '\n';
+        text += (row.role == "user" ? "User: " : "Assistant: ") + base::BothEnds(row.content, share);
+    }
+    return text;
 }
 
 std::string Question(const std::string& summary, const std::string& text) {
@@ -64,11 +77,18 @@ std::string Question(const std::string& summary, const std::string& text) {
         summary, text, kForm);
 }
 
-std::string Summarize(const Summarizer& summarizer, const std::string& summary, const std::string& text) {
-    const std::string answer(
-        base::Trim(summarizer({{"system", std::string(kTask)}, {"user", Question(summary, text)}}).text));
-    if (answer.empty()) base::ThrowInternal("empty summary from LLM");
-    return answer;
+// The provider has the last word on how much its model can read.
+std::string Summarize(const Summarizer& summarizer, const std::string& summary, std::span<const LLMChatHistory> rows,
+                      std::size_t max_bytes) {
+    try {
+        const std::string question = Question(summary, TextOf(rows, max_bytes));
+        const std::string answer(base::Trim(summarizer({{"system", std::string(kTask)}, {"user", question}}).text));
+        if (answer.empty()) base::ThrowInternal("empty summary from LLM");
+        return answer;
+    } catch (const ModelError& error) {
+        if (!error.IsTooLong() || max_bytes < kMinBytes) throw;
+    }
+    return Summarize(summarizer, summary, rows, max_bytes / 2);
 }
 
 }  // namespace
@@ -82,23 +102,15 @@ bool CompressMemory(ChatHistory& history, const Summarizer& summarizer, const Co
     base::log::Info("{} tokens={} threshold={}, triggering compression", name, tokens, max);
 
     const std::span head(active.data(), active.size() - KeptOf(active, max));
-    std::string summary, text;
-    bool has_new_rows = false;
-    for (const LLMChatHistory& row : head) {
-        if (row.isSummary) {
-            summary = row.content;
-            continue;
-        }
-        has_new_rows = true;
-        if (row.role != "user" && row.role != "assistant") continue;
-        if (!text.empty()) text += '\n';
-        text += (row.role == "user" ? "User: " : "Assistant: ") + Shortened(row.content);
-    }
-    if (!has_new_rows) return false;
+    std::string summary;
+    for (const LLMChatHistory& row : head)
+        if (row.isSummary) summary = row.content;
+    if (std::ranges::all_of(head, &LLMChatHistory::isSummary)) return false;
 
     std::string_view step = "generate summary";
     try {
-        summary = Summarize(summarizer, summary, text);
+        const std::int64_t room = std::max<std::int64_t>(Window().Room() - TokensOf(summary), 0);
+        summary = Summarize(summarizer, summary, head, static_cast<std::size_t>(room) * kBytesPerToken);
         step = "add summary message";
         if (!history.AddLLMChatSummary(conversation, active.front().sessionId, summary, head.back().id)) return false;
     } catch (const base::Error& error) {

@@ -38,8 +38,9 @@ public:
             summary.deadline = std::chrono::steady_clock::now() + kSummaryTime;
             return ai_.completions.Complete(summary);
         };
-        request.messages = memory_.Recall(summarize, {"user", input_});
-        request.messages.insert(request.messages.begin(), {"system", Settings().Text("system_message")});
+        const ai::Message prompt{"system", Settings().Text("system_message")};
+        request.messages = memory_.Recall(summarize, {"user", input_}, TokensOf(prompt));
+        request.messages.insert(request.messages.begin(), prompt);
         ai::LeaveOutOldest(request.messages, ai::Window().Room());
         request.thinking = Settings().Flag("enable_thinking");
         Store("user", input_);

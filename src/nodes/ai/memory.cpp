@@ -44,6 +44,16 @@ void ForgetFailures(Rows& rows, const std::string& question, const std::string& 
     }
 }
 
+// A question that fills the window alone can't be sent again. Unless there is an answer, nothing refers to it.
+void ForgetUnreadable(Rows& rows) {
+    const std::int64_t room = ai::Window().Room();
+    for (auto row = rows.begin(); row != rows.end();) {
+        const auto next = std::next(row);
+        const bool has_answer = next != rows.end() && !next->isSummary && !IsQuestion(*next);
+        row = IsQuestion(*row) && !has_answer && ai::TokensOf(row->content) >= room ? rows.erase(row) : next;
+    }
+}
+
 }  // namespace
 
 Memory::Memory(const Services& services, const runs::Run& run, const std::string& node,
@@ -71,27 +81,33 @@ std::optional<std::string> Memory::AnswerToNoWords() const {
     return services_.chats ? services_.chats->AnswerToNoWords(run_) : std::nullopt;
 }
 
-std::vector<ai::LLMChatHistory> Memory::Read(const ai::Summarizer& summarizer, std::int64_t max) const {
+std::vector<ai::LLMChatHistory> Memory::Stored() const {
     ai::ChatHistory& history = services_.ai.chatHistory;
     if (!settings_.isKept) return may_ask_ ? history.GetOpenQuestion(conversation_) : std::vector<ai::LLMChatHistory>();
     if (!settings_.sumsUp) return history.GetLlmChatHistoryList(conversation_, settings_.maxRows, settings_.age);
-    auto active = history.GetActiveLLMChatHistory(conversation_);
-    if (ai::CompressMemory(history, summarizer, conversation_, active, max))
-        active = history.GetActiveLLMChatHistory(conversation_);
-    return active;
+    return history.GetActiveLLMChatHistory(conversation_);
 }
 
-std::vector<ai::Message> Memory::Recall(const ai::Summarizer& summarizer, ai::Message question) {
-    // The other half is for the prompt, the tools and what is said in this run.
-    const ai::Window window;
-    const std::int64_t max = std::min(window.size / 2, std::max<std::int64_t>(window.Room() - TokensOf(question), 0));
+std::vector<ai::LLMChatHistory> Memory::Read(const std::string& question) {
     Rows rows;
-    for (ai::LLMChatHistory& row : Read(summarizer, max)) {
+    for (ai::LLMChatHistory& row : Stored()) {
         if (IsQuestion(row)) ForgetFailures(rows, row.content, row.executionUid);
         rows.push_back(std::move(row));
     }
     session_ = rows.empty() ? base::UUID() : rows.front().sessionId;
-    ForgetFailures(rows, question.content, execution_uid_);
+    ForgetFailures(rows, question, execution_uid_);
+    ForgetUnreadable(rows);
+    return rows;
+}
+
+std::vector<ai::Message> Memory::Recall(const ai::Summarizer& summarizer, ai::Message question, std::int64_t reserved) {
+    Rows rows = Read(question.content);
+    // No summary helps a question that fills the window alone.
+    const std::int64_t room = ai::Window().Room() - TokensOf(question);
+    if (settings_.isKept && settings_.sumsUp && room > 0 &&
+        ai::CompressMemory(services_.ai.chatHistory, summarizer, conversation_, rows,
+                           std::max<std::int64_t>(room - reserved, 0)))
+        rows = Read(question.content);
     // A summary was stored behind the newest rows of its time, but what it sums up was said before them.
     std::ranges::stable_partition(rows, [](const ai::LLMChatHistory& row) { return row.isSummary; });
     std::vector<ai::Message> messages;

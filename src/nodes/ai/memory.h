@@ -39,8 +39,9 @@ public:
            std::string user, std::string place);
 
     // What was said before this run, and the question behind it. A long conversation is summed up first, if the
-    // settings say so; else it may be longer than a model can read.
-    std::vector<ai::Message> Recall(const ai::Summarizer& summarizer, ai::Message question);
+    // settings say so and it doesn't fit the window beside the question and `reserved` tokens; else it may be longer
+    // than a model can read.
+    std::vector<ai::Message> Recall(const ai::Summarizer& summarizer, ai::Message question, std::int64_t reserved);
     // In place of `Recall`, for a further step.
     void GoOn(std::string session) { session_ = std::move(session); }
     // Stores what is said in this run; the row needs a role and a content. Call it after `Recall` or `GoOn`.
@@ -59,7 +60,9 @@ public:
     const std::string& Session() const { return session_; }
 
 private:
-    std::vector<ai::LLMChatHistory> Read(const ai::Summarizer& summarizer, std::int64_t max) const;
+    std::vector<ai::LLMChatHistory> Stored() const;
+    // What a model would read of it before this question.
+    std::vector<ai::LLMChatHistory> Read(const std::string& question);
 
     const Services services_;
     const runs::Run& run_;

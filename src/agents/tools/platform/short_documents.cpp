@@ -6,8 +6,8 @@
 #include <functional>
 #include <span>
 
-#include "agents/loop/fair_share.h"
 #include "agents/tools/platform/platform_call.h"
+#include "base/text/fair_share.h"
 #include "engine/parameters/parameters.h"
 
 namespace agents {
@@ -89,7 +89,7 @@ constexpr std::size_t kMinPart = 100;
 // As much of a value as fits: the first elements of a list, and of each member or text as much as there is room for.
 json::Value Excerpt(const json::Value& value, std::size_t max) {
     max = std::max(max, kMinPart);
-    if (value.is_string()) return json::Value(BothEnds(std::string(value.get_string()), max));
+    if (value.is_string()) return json::Value(base::BothEnds(std::string(value.get_string()), max));
     if (!value.is_structured() || json::Text(value).size() <= max) return value;
     const auto note_rest = [](std::size_t count) { return fmt::format("[... {} more left out ...]", count); };
     std::size_t used = 0;
@@ -107,7 +107,7 @@ json::Value Excerpt(const json::Value& value, std::size_t max) {
     const json::Object& members = value.get_object();
     std::vector<std::size_t> sizes;
     for (const auto& member : members) sizes.push_back(json::Text(member.value()).size());
-    const std::size_t share = FairShare(std::move(sizes), max);
+    const std::size_t share = base::FairShare(std::move(sizes), max);
     json::Object shown;
     for (const auto& [key, each] : members) {
         json::Value part = Excerpt(each, share);
@@ -145,10 +145,12 @@ void ShortenStep(json::Object& node) {
         (*step)["error"] = detail.empty() ? MessageOf(error) : detail;
         Drop(*step, {"reason"});
     }
+    if (const std::string error = TextIn(*step, "earlierError"); !error.empty())
+        (*step)["earlierError"] = MessageOf(error);
     if (const json::Value* output = step->if_contains("output"); output && *output == json::Array{nullptr})
         Drop(*step, {"output"});
     DropEmpty(*step);
-    for (const std::string_view key : {"parameters", "output", "error"}) Cut(*step, key, kMaxData);
+    for (const std::string_view key : {"parameters", "output", "error", "earlierError"}) Cut(*step, key, kMaxData);
 }
 
 std::string Changed(const std::string& answer, const std::function<void(json::Object&)>& shorten) {

@@ -10,7 +10,7 @@
 
 #include "base/text/utf8.h"
 
-namespace agents {
+namespace base {
 
 // How much of each text may stay so that all of them together have at most `max` bytes. Only the longest are cut.
 inline std::size_t FairShare(std::vector<std::size_t> sizes, std::size_t max) {
@@ -27,10 +27,10 @@ inline std::size_t FairShare(std::vector<std::size_t> sizes, std::size_t max) {
 inline std::string BothEnds(std::string text, std::size_t max) {
     if (text.size() <= max) return text;
     const std::string_view all = text;
-    const std::string_view head = base::FirstBytes(all, max / 2);
+    const std::string_view head = FirstBytes(all, max / 2);
     std::string_view tail = all.substr(all.size() - max / 2);
     while (!tail.empty() && (static_cast<unsigned char>(tail.front()) & 0xC0) == 0x80) tail.remove_prefix(1);
     return fmt::format("{}\n\n[... {} bytes left out ...]\n\n{}", head, all.size() - head.size() - tail.size(), tail);
 }
 
-}  // namespace agents
+}  // namespace base
