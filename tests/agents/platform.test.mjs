@@ -1,9 +1,13 @@
 // Agents manage the server on which they run, with the rights of the person who talks with them.
 import assert from "node:assert/strict";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { after, before, test } from "node:test";
 import { colleague } from "../api/people.mjs";
 import { node, until } from "../api/trials.mjs";
 import { addKey, callTools, messagesOf, say, startChats } from "./chats.mjs";
+import { path, scheduler } from "./schedules.mjs";
 
 let models, server, owner, reader, stop;
 before(async () => {
@@ -40,9 +44,11 @@ test("an agent builds, publishes, tests and changes a workflow, which its user t
   await ask("enable_workflow", { id: String(made.id), enabled: true });
   assert.match(await call(owner, "execute_workflow", { workflow_id: made.id, params: { a: 1 } }), /Hello .*a.*1/);
 
-  const document = await ask("get_workflow", { id: made.id });
+  const { read, session } = await callTools(models, owner, [["get_workflow", { id: made.id }]]);
+  const document = JSON.parse(read[0]).response;
   document.apps[1].parameters.workflow_output = "Good morning";
-  await ask("modify_workflow", { workflow_json: JSON.stringify(document) });
+  const change = ["modify_workflow", { workflow_json: JSON.stringify(document) }];
+  await callTools(models, owner, [change], { sessionId: session });
   const { nodes, toVersion, fromVersion } = await ask("get_workflow_version", { workflow_id: made.id });
   assert.equal(toVersion, fromVersion + 1);
   assert.deepEqual(nodes, [
@@ -85,7 +91,7 @@ test("a conversation that remembers an old workflow undoes nothing of a newer on
   const stored = await owner.post("/v1/workflow/get", { id });
   stored.apps.push(node("mail", "do-nothing"));
   stored.apps[1].connections = ["mail"];
-  assert.equal((await change(undefined, stored)).currentVersion, 2);
+  assert.equal((await owner.post("/v1/workflow/modify", stored)).error, undefined);
 
   const remembered = greeting("old", "Good morning", { workflowId: id });
   const { error } = await change(made.session, remembered);
@@ -101,6 +107,108 @@ test("a conversation that remembers an old workflow undoes nothing of a newer on
     document.apps[1].parameters.workflow_output += "!";
     const { enabled, ...saved } = await change(made.session, document);
     assert.deepEqual([enabled, saved.currentVersion], [true, currentVersion]);
+  }
+});
+
+test("newer work stays, however a model comes to send an old workflow", async () => {
+  const old = (name, id, key = "workflowId") => [
+    "modify_workflow",
+    { workflow_json: greeting(name, "Good morning", { [key]: id }) },
+  ];
+  const extend = async (id) => {
+    const stored = await owner.post("/v1/workflow/get", { id });
+    stored.apps.push(node("mail", "do-nothing"));
+    assert.equal((await owner.post("/v1/workflow/modify", stored)).error, undefined);
+  };
+  const { uid: helper } = await owner.post("/v1/agent/create", { name: "Helper", skills: ["workflow"] });
+  const leader = { name: "Leader", subAgents: [helper], skills: ["workflow"] };
+  const { uid: agentUid } = await owner.post("/v1/agent/create", leader);
+  const attempts = {
+    unread: (id) => callTools(models, owner, [old("unread", id)]),
+    read: (id, talk) => callTools(models, owner, [["get_workflow", { id }], old("read", id)], talk),
+    spelled: (id, talk) => callTools(models, owner, [old("spelled", id, "WorkflowID")], talk),
+    helped: async (id, talk) => {
+      models.answer = ({ messages, tools }) => {
+        if (messages.at(-1).role === "tool") return { text: "Done." };
+        const delegate = tools.find((name) => name.startsWith("agent_"));
+        const [name, args] = delegate ? [delegate, { task: "Change it." }] : old("helped", id);
+        return { calls: [{ name, args }] };
+      };
+      await say(owner, "Go on.", talk);
+    },
+  };
+  for (const [name, attempt] of Object.entries(attempts)) {
+    const create = ["create_workflow", { workflow_json: greeting(name, "Hello") }];
+    const { read, session } = await callTools(models, owner, [create], { agentUid });
+    const { id } = JSON.parse(read[0]).response;
+    await extend(id);
+    await attempt(id, { agentUid, sessionId: session });
+    assert.equal((await owner.post("/v1/workflow/get", { id })).apps.length, 3, name);
+  }
+
+  for (const uid of [agentUid, helper]) await owner.send("DELETE", `/v1/agent/${uid}`);
+
+  // A scheduled task has no page from which it would know the server's address.
+  let id;
+  models.answer = async ({ messages }) => {
+    const { role, text } = messages.at(-1);
+    if (role !== "tool") {
+      return { calls: [{ name: "create_workflow", args: { workflow_json: greeting("task", "Hello") } }] };
+    }
+    if (id) return { text: "Done." };
+    id = JSON.parse(text).response.id;
+    await extend(id);
+    const [name, args] = old("task", id);
+    return { calls: [{ name, args }] };
+  };
+  const { make, ended } = scheduler(() => owner);
+  const task = await make();
+  await owner.post(`${path}/${task.uid}/run`);
+  await ended(task);
+  assert.equal((await owner.post("/v1/workflow/get", { id })).apps.length, 3);
+});
+
+test("an agent replaces nothing that people have saved since it last saw it", async () => {
+  const skill = (text) => `---\nname: tea\ndescription: Tea\n---\n${text}`;
+  const snippet = (code) => ({ filename: "tea.sh", language: "shell", code });
+  const things = {
+    form: [
+      ["create_form", { name: "Tea", json_str: "{}" }],
+      ({ uid }) => owner.post("/v1/form/update", { uid, name: "Tea", jsonStr: '{"theirs":1}' }),
+      ({ uid }) => ["update_form", { uid, json_str: '{"mine":1}' }],
+      ({ uid }) => ["get_form", { uid }],
+    ],
+    agent: [
+      ["create_agent", { agent_json: { name: "Tea", systemPrompt: "first" } }],
+      ({ uid }) => owner.send("PUT", `/v1/agent/${uid}`, { name: "Tea", systemPrompt: "theirs" }),
+      ({ uid }) => ["modify_agent", { uid, agent_json: { name: "Tea", systemPrompt: "mine" } }],
+      ({ uid }) => ["get_agent", { uid }],
+    ],
+    skill: [
+      ["create_skill", { content: skill("first") }],
+      ({ dir }) => owner.post("/v1/system/save_skill_md", { dir, content: skill("theirs") }),
+      ({ dir }) => ["update_skill", { dir, content: skill("mine") }],
+      ({ dir }) => ["get_skill", { dir }],
+    ],
+    snippet: [
+      ["create_snippet", snippet("first")],
+      ({ id }) => owner.post("/v1/snippet/edit", { id, ...snippet("theirs") }),
+      ({ id }) => ["update_snippet", { id, ...snippet("mine") }],
+      ({ id }) => ["get_snippet", { id }],
+    ],
+  };
+  for (const [name, [create, save, replace, get]] of Object.entries(things)) {
+    const made = await callTools(models, owner, [create]);
+    const thing = JSON.parse(made.read[0]).response;
+    const does = async (call) => (await callTools(models, owner, [call], { sessionId: made.session })).read[0];
+    // Its own changes are no others'.
+    for (let time = 0; time < 2; ++time) assert.doesNotMatch(await does(replace(thing)), /error/, name);
+    await save(thing);
+    assert.match(await does(replace(thing)), /requestError\.changed/, name);
+    assert.match(await does(get(thing)), /theirs/, name);
+    assert.doesNotMatch(await does(replace(thing)), /error/, name);
+    assert.match(await does(get(thing)), /mine/, name);
+    if (name === "agent") await owner.send("DELETE", `/v1/agent/${thing.uid}`);
   }
 });
 
@@ -129,6 +237,26 @@ test("an agent hears of steps that failed in a workflow that went on", async () 
     assert.equal(failed[0].instId, "mail");
     assert.match(failed[0].error, /no mail server/);
   }
+});
+
+test("an agent hears of passes that failed before the last one", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "mails-"));
+  for (const engine of ["fast", "standard"]) {
+    const code = `cd ${folder}; [ -e ${engine} ] || { touch ${engine}; echo no mail server >&2; exit 1; }`;
+    const mail = {
+      ...node("mail", "shell-script", { code }, "end"),
+      loopHandler: { loopType: "for", maxIteration: 3 },
+      errorHandler: { operation: "ignore" },
+    };
+    const apps = [node("start", "start-trigger", {}, "mail"), mail, node("end", "do-nothing")];
+    const { id } = await ask("create_workflow", {
+      workflow_json: { name: "Mails", desc: "", engine, enabled: true, apps },
+    });
+    const { status, failed } = await ask("execute_workflow", { workflow_id: id });
+    assert.deepEqual([status, failed?.map(({ instId }) => instId)], ["done", ["mail"]], engine);
+    assert.match(failed[0].error, /no mail server/);
+  }
+  rmSync(folder, { recursive: true });
 });
 
 test("an agent neither waits for people nor starts what runs by itself", async () => {
@@ -322,8 +450,8 @@ test("an agent can do no more than its user", async () => {
   for (const calls of server.isCluster ? [seen, done] : [])
     calls.splice(0, calls.length, ...calls.filter(([name]) => !name.includes("data_table")));
   const refusal = (text) => text.match(/^\{"(?:response":\{")?error": ?(?:\{"code":)?"([^"]+)/)?.[1];
-  const refusals = async (somebody, calls) =>
-    (await callTools(models, somebody, calls)).read.map((text, at) => [calls[at][0], refusal(text)]);
+  const refusals = async (somebody, calls, more) =>
+    (await callTools(models, somebody, calls, more)).read.map((text, at) => [calls[at][0], refusal(text)]);
   const all = (calls, code) => calls.map(([name]) => [name, code]);
   const state = () => Promise.all(seen.map(async ([name, args]) => call(owner, name, args)));
 
@@ -331,5 +459,8 @@ test("an agent can do no more than its user", async () => {
   assert.deepEqual(await refusals(reader, seen), all(seen, undefined));
   assert.deepEqual(await refusals(reader, done), all(done, "permissionDenied"));
   assert.deepEqual(await state(), before);
-  for (const one of [...seen, ...done]) assert.deepEqual(await refusals(owner, [one]), all([one], undefined));
+  // Who has read all that may change it.
+  const { session: sessionId } = await say(owner, "Hello");
+  for (const one of [...seen, ...done])
+    assert.deepEqual(await refusals(owner, [one], { sessionId }), all([one], undefined));
 });

@@ -3,7 +3,7 @@
 #include "accounts/projects/members_at_work.h"
 #include "accounts/projects/projects.h"
 #include "agents/places/work_places.h"
-#include "agents/tools/platform/seen_workflows.h"
+#include "agents/tools/platform/seen_versions.h"
 #include "base/log/log.h"
 #include "config/settings.h"
 
@@ -33,6 +33,17 @@ private:
     ToolContext& context_;
 };
 
+// Notes what the model has been told. It writes all calls of a turn before it reads the first answer, so that counts
+// only once all of them have ended.
+class Reading final : public Hook {
+public:
+    explicit Reading(SeenVersions& seen) : seen_(seen) {}
+    void OnToolResult(const ToolCall&, const ToolResult& result) override { seen_.Note(result.observation); }
+
+private:
+    SeenVersions& seen_;
+};
+
 Reach ReachOf(const WebChatConfig& config, const WorkPlace& place) {
     Reach reach;
     reach.workDir = place.workDir;
@@ -57,7 +68,9 @@ RunResult RunAgent(const HostServices& services, const WebChatConfig& config, Ag
     RightsCheck check(services, config, agent.context);
     agent.hooks.push_back(&check);
     // What earlier runs have been told stands in the conversation.
-    for (const ai::Message& message : messages) agent.context.seenWorkflows->Note(message.content);
+    for (const ai::Message& message : messages) agent.context.seen->Note(message.content);
+    Reading reading(*agent.context.seen);
+    agent.hooks.push_back(&reading);
     return agent.Run(std::move(messages), stop);
 }
 
@@ -96,7 +109,7 @@ ToolContext ContextFor(const WebChatConfig& config, const WorkPlace& place, cons
     context.stop = stop;
     context.reach = ReachOf(config, place);
     context.readsRuns = config.BuildsWorkflows();
-    context.seenWorkflows = std::make_shared<SeenWorkflows>();
+    context.seen = std::make_shared<SeenVersions>();
     return context;
 }
 

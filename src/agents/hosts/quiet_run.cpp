@@ -1,12 +1,29 @@
 #include "agents/hosts/quiet_run.h"
 
+#include <re2/re2.h>
+
+#include <algorithm>
+
 #include "agents/hosts/web_profile.h"
 #include "agents/loop/model_retry.h"
 #include "agents/loop/stream_sanitizer.h"
 #include "agents/places/work_places.h"
+#include "agents/tools/platform/seen_versions.h"
 #include "ai/models/completions.h"
 
 namespace agents {
+namespace {
+
+// Some models write as text that the session ends.
+void TakeEndOfSession(ai::Completion& completion, const std::vector<ai::ToolSchema>& tools) {
+    constexpr const char* kTool = "end_session";
+    static const RE2 kEnd(R"((?:^|\n)\s*<end_session\s*(?:/>|>\s*</end_session>)\s*$)");
+    if (std::ranges::find(tools, kTool, &ai::ToolSchema::name) == tools.end()) return;
+    if (!completion.toolCalls.empty() || !RE2::Replace(&completion.text, kEnd, "")) return;
+    completion.toolCalls.emplace_back().name = kTool;
+}
+
+}  // namespace
 
 LLMCaller QuietCaller(const HostServices& services, const WebChatConfig& config, bool thinking, TraceHook* trace,
                       std::function<void(const std::string&)> on_draft) {
@@ -27,7 +44,9 @@ LLMCaller QuietCaller(const HostServices& services, const WebChatConfig& config,
                                     .thinking = thinking,
                                     .stop = stop};
                 if (on_draft) request.onText = [&](std::string_view text) { visible.Write(text); };
-                return services.completions.Complete(request);
+                ai::Completion answer = services.completions.Complete(request);
+                TakeEndOfSession(answer, tools);
+                return answer;
             },
             {}, stop);
     };
@@ -52,6 +71,7 @@ RunResult RunQuietly(const HostServices& services, const QuietRun& run) {
     messages.push_back({.role = "user", .content = run.prompt});
 
     ToolContext context = ContextFor(config, place, run.stop);
+    if (run.leader) context.seen = std::make_shared<SeenVersions>(run.leader);
     std::vector<Hook*> hooks = run.hooks;
     if (run.trace) hooks.push_back(run.trace);
     return RunAgent(services, config,

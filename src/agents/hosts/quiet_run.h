@@ -19,6 +19,7 @@ struct QuietRun {
     std::vector<Hook*> hooks = {};
     TraceHook* trace = nullptr;
     std::stop_token stop = {};
+    std::shared_ptr<SeenVersions> leader = {};  // what the agent has seen for which it works
 };
 
 // Never throws because of the model or a tool. Throws Error when the run can't begin.

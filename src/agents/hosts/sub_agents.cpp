@@ -95,7 +95,7 @@ Tool SubAgents::MakeTool(const AgentCard& card) const {
                         .description = "What this agent should do, with all required context"}},
             .sequential = !is_execute,
             .concurrency = is_execute ? kMaxExecutes : 0,
-            .run = [this, card, display](ToolContext&, const ToolCall& call) {
+            .run = [this, card, display](const ToolContext& leader, const ToolCall& call) {
                 const std::string task(base::Trim(call.Str("task")));
                 ToolResult result{.argsSummary = json::Text(json::Object{{"agent", display}, {"task", task}})};
                 if (task.empty()) {
@@ -104,7 +104,7 @@ Tool SubAgents::MakeTool(const AgentCard& card) const {
                     return result;
                 }
                 try {
-                    result.observation = Run(card, call.id, task);
+                    result.observation = Run(card, leader, call.id, task);
                     if (result.observation.empty()) result.observation = "(no output)";
                 } catch (const base::Error& error) {
                     result.observation = std::string("Error: ") + error.what();
@@ -114,7 +114,8 @@ Tool SubAgents::MakeTool(const AgentCard& card) const {
             }};
 }
 
-std::string SubAgents::Run(const AgentCard& card, const std::string& call_id, const std::string& task) const {
+std::string SubAgents::Run(const AgentCard& card, const ToolContext& leader, const std::string& call_id,
+                           const std::string& task) const {
     WebChatConfig own = BuildWebChatConfig(config, {}, card, {});
     own.temperature = config.temperature;
     if (config.maxTurns > 0) own.maxTurns = config.maxTurns;
@@ -127,7 +128,8 @@ std::string SubAgents::Run(const AgentCard& card, const std::string& call_id, co
                                                    .prompt = task,
                                                    .hooks = {&progress_hook},
                                                    .trace = trace_hook ? &*trace_hook : nullptr,
-                                                   .stop = stop});
+                                                   .stop = stop,
+                                                   .leader = leader.seen});
     if (trace_hook) trace_hook->End(result, result.completion);
     return AnswerOf(result);
 }

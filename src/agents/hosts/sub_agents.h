@@ -24,7 +24,8 @@ struct SubAgents {
 
 private:
     Tool MakeTool(const AgentCard& card) const;
-    std::string Run(const AgentCard& card, const std::string& call_id, const std::string& task) const;
+    std::string Run(const AgentCard& card, const ToolContext& leader, const std::string& call_id,
+                    const std::string& task) const;
 };
 
 }  // namespace agents

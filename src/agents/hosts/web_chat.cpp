@@ -12,7 +12,7 @@
 #include "agents/sessions/agent_messages.h"
 #include "agents/sessions/agent_sessions.h"
 #include "agents/sessions/session_runs.h"
-#include "agents/tools/platform/seen_workflows.h"
+#include "agents/tools/platform/seen_versions.h"
 #include "agents/transcripts/history.h"
 #include "agents/transcripts/slash_commands.h"
 #include "ai/models/completions.h"
@@ -223,8 +223,8 @@ RunResult WebChats::RunWebChat(const std::string& message, const WebStreamCallba
 
     ToolContext context = ContextFor(config, place, session->Stop());
     context.outputEmitter = [&](const ToolCall& call, std::string_view piece) { transcript.NoteOutput(call, piece); };
-    context.seenWorkflows = std::make_shared<SeenWorkflows>(
-        [&] { return services_.messages.GetToolResults(config.sessionUid, "%_workflow"); });
+    context.seen = std::make_shared<SeenVersions>(
+        [&] { return services_.messages.GetToolResults(config.sessionUid, R"(%"currentVersion":%)"); });
     context.followupEmitter = [&](const AskUserPayload& question) { transcript.AskUser(question); };
 
     WebRun run(profile, services_, config, *session, transcript, trace ? &*trace : nullptr);

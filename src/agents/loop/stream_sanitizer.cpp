@@ -4,6 +4,8 @@
 #include <span>
 #include <utility>
 
+#include "agents/loop/options.h"
+#include "base/json/json.h"
 #include "base/text/values.h"
 
 namespace agents {
@@ -11,8 +13,12 @@ namespace {
 
 constexpr std::string_view kThinking[] = {"think", "thinking", "antml:thinking"};
 // The tools by which a model says something to people, and their arguments.
-constexpr std::string_view kCalls[] = {"attempt_completion", "ask_followup_question"};
-constexpr std::string_view kArguments[] = {"result", "question", "options", "select_type"};
+constexpr std::string_view kCompletion = "attempt_completion";
+constexpr std::string_view kQuestion = "ask_followup_question";
+constexpr std::string_view kJsonCall = "tool_call";  // of any tool
+constexpr std::string_view kCalls[] = {kCompletion, kQuestion, "end_session", kJsonCall};
+constexpr std::string_view kOptions = "options";
+constexpr std::string_view kArguments[] = {"result", "question", kOptions, "select_type"};
 constexpr std::size_t kFence = 3;
 constexpr std::string_view kWhiteSpace = " \t\r\n\v\f";
 
@@ -50,6 +56,37 @@ std::size_t EndOfThinking(std::string_view text, bool is_final) {
     return closed;
 }
 
+std::string OptionLines(std::string_view text) {
+    const auto options = OptionsIn(text);
+    if (!options) return std::string(text);
+    std::string lines;
+    for (const std::string& option : *options) lines += (lines.empty() ? "- " : "\n- ") + option;
+    return lines;
+}
+
+struct WrittenCall {
+    std::string name;
+    json::Value arguments;
+};
+BOOST_DESCRIBE_STRUCT(WrittenCall, (), (name, arguments))
+
+// What a call in JSON tells people.
+std::string WordsIn(std::string_view text) try {
+    const auto call = json::To<WrittenCall>(json::Parse(text));
+    const json::Value arguments =
+        call.arguments.is_string() ? json::Parse(call.arguments.get_string()) : call.arguments;
+    const auto argument = [&](std::string_view name) {
+        const json::Value* const value = arguments.is_object() ? arguments.get_object().if_contains(name) : nullptr;
+        return !value ? "" : value->is_string() ? std::string(value->get_string()) : json::Text(*value);
+    };
+    if (call.name == kCompletion) return argument("result");
+    if (call.name != kQuestion) return {};
+    const std::string options = OptionLines(argument(kOptions));
+    return argument("question") + (options.empty() ? "" : "\n") + options;
+} catch (const base::Error&) {
+    return std::string(text);
+}
+
 }  // namespace
 
 void StreamSanitizer::Write(std::string_view piece) {
@@ -82,6 +119,12 @@ void StreamSanitizer::Begin(bool is_final) {
 void StreamSanitizer::Process(bool is_final) {
     std::string_view rest = pending_;
     while (!rest.empty()) {
+        if (!held_.empty()) {
+            const std::size_t taken = TakeHeld(rest, is_final);
+            if (taken == rest.npos) break;
+            rest.remove_prefix(taken);
+            continue;
+        }
         const std::size_t tag = std::min(rest.find('<'), rest.size());
         Emit(rest.substr(0, tag));
         rest.remove_prefix(tag);
@@ -118,11 +161,31 @@ bool StreamSanitizer::IsOfCall(std::string_view tag) {
     if (depth_ > 0 || is_code_) return false;
     if (!call_.empty()) {
         if (name == call_) call_.clear();
+        if (name == kOptions && tag[1] != '/') held_ = name;
         return call_.empty() || IsOneOf(name, kArguments);
     }
     if (!IsOneOf(name, kCalls) || tag[1] == '/' || !base::Trim(line_).empty()) return false;
-    call_ = name;
+    if (name == kJsonCall) held_ = name;
+    else if (!tag.ends_with("/>")) call_ = name;
     return true;
+}
+
+// Returns how much of the text it has taken; npos: the rest must come first.
+std::size_t StreamSanitizer::TakeHeld(std::string_view text, bool is_final) {
+    const std::string end = "</" + held_ + ">";
+    const std::size_t size = text.find(end);
+    if (size == text.npos && !is_final) return text.npos;
+    const std::string tag = std::exchange(held_, {});
+    if (size == text.npos) {
+        // It was only mentioned.
+        Emit("<" + tag + ">");
+        return 0;
+    }
+    const std::string_view inner = text.substr(0, size);
+    const std::string shown = tag == kOptions ? OptionLines(inner) : WordsIn(inner);
+    if (tag == kOptions && !base::Trim(line_).empty()) Emit("\n");
+    Emit(shown);
+    return size + end.size();
 }
 
 void StreamSanitizer::TakeThinking(std::string_view tag) {

@@ -7,8 +7,8 @@
 namespace agents {
 
 // Hides what some models write of their reasoning between tags, while their answer arrives in pieces: "think",
-// "thinking" and "antml:thinking". Others write the call of a tool that tells people something as text; then only its
-// tags are hidden. All else is shown, as soon as it can't be part of such a tag. One for each call of a model.
+// "thinking" and "antml:thinking". Others write the call of a tool as text; then people see only what it tells them.
+// All else is shown, as soon as it can't be part of such a tag. One for each call of a model.
 class StreamSanitizer {
 public:
     explicit StreamSanitizer(std::function<void(std::string_view)> on_text) : on_text_(std::move(on_text)) {}
@@ -23,6 +23,7 @@ private:
     void TakeTag(std::string_view tag);
     void TakeThinking(std::string_view tag);
     bool IsOfCall(std::string_view tag);
+    std::size_t TakeHeld(std::string_view text, bool is_final);
     bool MayHide(std::string_view text) const;
     void Emit(std::string_view text);
 
@@ -32,6 +33,7 @@ private:
     bool has_begun_ = false;
     int depth_ = 0;         // of open thinking tags
     std::string call_;      // the tool whose call is being written; "": none
+    std::string held_;      // the tag whose content is shown in another form, once all of it is there; "": none
     std::string line_;      // the beginning of the line that was shown last
     bool is_code_ = false;  // it belongs to a block of code, where tags are only mentioned
     std::string hidden_;    // since the first of them

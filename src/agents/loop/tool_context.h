@@ -13,7 +13,7 @@
 
 namespace agents {
 
-class SeenWorkflows;
+class SeenVersions;
 
 // Hears what a run does, on any thread.
 class EventSink {
@@ -66,7 +66,7 @@ public:
     // It has the tools that tell how a workflow's run gets on, so it waits no longer than this for one.
     bool readsRuns = false;
     std::chrono::milliseconds patience{30'000};
-    std::shared_ptr<SeenWorkflows> seenWorkflows = {};  // by this conversation, also in its earlier runs
+    std::shared_ptr<SeenVersions> seen = {};  // by this conversation, also in its earlier runs
 
     void EmitStep(const std::string& text, const std::string& tool) const;
     void EmitToolResult(const std::string& title, const std::string& result, const std::string& error = {}) const;

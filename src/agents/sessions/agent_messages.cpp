@@ -104,11 +104,11 @@ std::vector<AgentMessage> AgentMessages::GetAllAgentMessages(const std::string& 
     });
 }
 
-std::vector<std::string> AgentMessages::GetToolResults(const std::string& session, std::string_view tools) {
+std::vector<std::string> AgentMessages::GetToolResults(const std::string& session, std::string_view like) {
     return databases_.Main().Read([&](storage::Connection& connection) {
         return connection.List<std::string>(
-            "select tool_result from agent_message where session_id=? and tool_name like ? order by id", session,
-            tools);
+            "select tool_result from agent_message where session_id=? and tool_result like ? order by id", session,
+            like);
     });
 }
 

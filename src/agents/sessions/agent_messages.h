@@ -36,8 +36,8 @@ public:
     void AddSummaryMessage(const std::string& session, const std::string& summary, std::int64_t last_id);
 
     std::vector<AgentMessage> GetAllAgentMessages(const std::string& session);
-    // What the tools have answered whose names match this pattern of SQL, also what a summary stands for.
-    std::vector<std::string> GetToolResults(const std::string& session, std::string_view tools);
+    // What tools have answered that matches this pattern of SQL, also what a summary stands for.
+    std::vector<std::string> GetToolResults(const std::string& session, std::string_view like);
     struct Page {
         std::vector<AgentMessage> list;
         bool hasMore = false;  // there are older ones

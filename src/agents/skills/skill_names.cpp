@@ -53,6 +53,8 @@ std::string SlugSkillDirName(std::string_view title) {
     std::string slug;
     for (const char c : base::Lower(base::Trim(title))) {
         if (IsLetterOrDigit(c)) slug += c;
+        // "C", "C++" and "C#" are three names.
+        else if ((c == '+' || c == '#') && !slug.empty() && slug.back() != '-') slug += c == '+' ? "plus" : "sharp";
         else if (std::string_view(" -._").find(c) != std::string_view::npos && !slug.empty() && slug.back() != '-')
             slug += '-';
     }

@@ -50,6 +50,7 @@ TEST(SkillNamesTest, NamesOfFoldersAreClean) {
                                       {"", ""}})
         EXPECT_EQ(SanitizeSkillDirName(name), clean) << name;
     EXPECT_EQ(SlugSkillDirName(" My Great__Skill! "), "my-great-skill");
+    EXPECT_EQ(SlugSkillDirName("C++ & C# + more"), "cplusplus-csharp-more");
     EXPECT_EQ(SlugSkillDirName(" 周报 v2"), "周报 v2");
     EXPECT_EQ(SlugSkillDirName("Größe/Menge"), "Größe-Menge");
     EXPECT_EQ(SlugSkillDirName("My skill ✨"), "my-skill");

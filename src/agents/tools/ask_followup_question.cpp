@@ -1,5 +1,6 @@
 #include <optional>
 
+#include "agents/loop/options.h"
 #include "agents/loop/tool_context.h"
 #include "agents/tools/builtin_tools.h"
 #include "base/error.h"
@@ -11,36 +12,12 @@ namespace {
 
 using Texts = std::vector<std::string>;
 
-// Some models describe an option by an object.
-std::string TextOf(const json::Value& option) {
-    const json::Object* const object = option.if_object();
-    for (const std::string_view key : {"label", "text", "title", "name", "value"}) {
-        const json::Value* const text = object ? object->if_contains(key) : nullptr;
-        if (text && text->is_string()) return std::string(base::Trim(text->get_string()));
-    }
-    return option.is_string() ? std::string(base::Trim(option.get_string())) : json::Text(option);
-}
-
-// Nothing unless the text is a JSON list.
-std::optional<Texts> DecodeJSONOptions(std::string_view text) {
-    if (!base::Trim(text).starts_with('[')) return std::nullopt;
-    try {
-        Texts options;
-        const json::Value list = json::Parse(text);
-        for (const json::Value& one : list.as_array())
-            if (std::string option = TextOf(one); !option.empty()) options.push_back(std::move(option));
-        return options;
-    } catch (const std::exception&) {
-        return std::nullopt;
-    }
-}
-
 // Models give them as a list, as the JSON of a list, or as plain text. Nothing when there are none at all.
 std::optional<Texts> FollowupOptions(const ToolCall& call) {
-    if (auto options = DecodeJSONOptions(call.Str("options"))) return options;
+    if (auto options = OptionsIn(call.Str("options"))) return options;
     Texts list = call.Strings("options");
     if (list.size() == 1)
-        if (auto options = DecodeJSONOptions(list.front())) return options;
+        if (auto options = OptionsIn(list.front())) return options;
     return list.empty() ? std::nullopt : std::optional(std::move(list));
 }
 

@@ -263,7 +263,9 @@ void AgentCardApi::Register(Routes& routes) {
                     if (base::Trim(request.name).empty()) base::ThrowInvalid("name is required");
                     AgentCard card{.userId = caller.user, .projectId = caller.project};
                     Fill(caller, request, card);
-                    return Ok(json::Object{{"uid", agents_.cards.CreateAgent(std::move(card)).uid}});
+                    card = agents_.cards.CreateAgent(std::move(card));
+                    json::Object answer{{"uid", card.uid}};
+                    return Ok(caller.IsAgent() ? WithVersion(answer, ContentOf(card)) : answer);
                 });
 
     RegisterSettings(routes);

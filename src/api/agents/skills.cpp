@@ -261,6 +261,7 @@ void SkillApi::RegisterChanges(Routes& routes) {
             EnsureAgentSkillEnabled(agents_, scope, name);
             answer.insert(
                 {{"success", true}, {"dir", name}, {"skillName", name}, {"message", "Skill saved successfully"}});
+            if (caller.IsAgent()) answer.emplace("currentVersion", VersionOf(request.content));
             if (!rejected.empty()) answer.emplace("rejected", json::ToValue(rejected));
             return Ok(answer);
         });

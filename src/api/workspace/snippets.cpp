@@ -199,15 +199,17 @@ void SnippetApi::Register(Routes& routes) {
                     if (base::HasDangerousChars(request.filename)) throw base::Error(kIllegalParams);
                     json::Object answer = WithErrorMessage([&] {
                         const auto& [id, name, language, code] = request;
-                        if (id <= 0)
-                            return json::Object{
-                                {"id", snippets_.AddSnippet(caller.project, caller.user, name, language, code)}};
+                        if (id <= 0) {
+                            request.id = snippets_.AddSnippet(caller.project, caller.user, name, language, code);
+                            json::Object made{{"id", request.id}};
+                            return caller.IsAgent() ? WithVersion(made, request) : made;
+                        }
                         return save.Replace(
                             fmt::format("snippet/{}", id), request,
                             [&] { return CodeOf(Found(snippets_.GetSnippet(id, caller.project))); },
                             [&] { snippets_.UpdateSnippet(id, name, language, code, caller.project); });
                     });
-                    if (request.id > 0) answer["id"] = request.id;
+                    answer["id"] = request.id;
                     usage_.SnippetsChanged(caller.project);
                     return Ok(answer);
                 });

@@ -1,4 +1,5 @@
 #include "agents/tools/platform/platform_tool.h"
+#include "agents/tools/platform/seen_versions.h"
 #include "base/text/utf8.h"
 
 namespace agents {
@@ -27,6 +28,13 @@ void CutPrompt(json::Object& card) {
     const std::string text(prompt->get_string());
     const std::string_view first = base::FirstCharacters(text, kMaxCharacters);
     if (first.size() < text.size()) card["systemPrompt"] = std::string(first) + "… (get_agent has all of it)";
+}
+
+std::string ModifyAgent(const Call& call) {
+    const std::string& uid = Uid(call);
+    json::Object card = json::Parse(call.Document("agent_json", {"name"})).get_object();
+    card["version"] = call.Context().seen->DigestOf(uid);
+    return WithVersionOf(Send(call, "PUT", json::Text(card)), "uid", json::Value(uid));
 }
 
 }  // namespace
@@ -63,10 +71,7 @@ std::vector<PlatformTool> AgentTools() {
          "Replace an agent: call get_agent, change it, and send all of it. Members that you omit are reset, but for "
          "parentAgentUid. Then tell the user what has changed.",
          {Needs("uid"), Needs("agent_json", "", kObject)},
-         [](const Call& call) {
-             Uid(call);
-             return Send(call, "PUT", call.Document("agent_json", {"name"}));
-         }},
+         ModifyAgent},
         {kPlatformSkill,
          "delete_agent",
          AfterConfirmation(

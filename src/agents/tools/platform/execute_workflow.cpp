@@ -74,6 +74,8 @@ json::Array FailedNodes(const json::Value& run) {
     for (const json::Value& node : run.at("apps").as_array())
         if (const json::Value* const error = StepIn(node, "error"))
             nodes.push_back({{"instId", node.at("instId")}, {"error", *error}});
+        else if (const json::Value* const earlier = StepIn(node, "earlierError"))
+            nodes.push_back({{"instId", node.at("instId")}, {"error", *earlier}, {"when", "in an earlier pass"}});
     return nodes;
 }
 

@@ -1,4 +1,5 @@
 #include "agents/tools/platform/platform_tool.h"
+#include "agents/tools/platform/seen_versions.h"
 
 namespace agents {
 namespace {
@@ -8,8 +9,9 @@ using Call = PlatformCall;
 struct Form {
     std::string name;
     std::string jsonStr;
+    std::string currentVersion;
 };
-BOOST_DESCRIBE_STRUCT(Form, (), (name, jsonStr))
+BOOST_DESCRIBE_STRUCT(Form, (), (name, jsonStr, currentVersion))
 
 std::string GetForm(const Call& call) {
     return WithNotExist(call.Post("/v1/form/get", {{"uid", call.Required("uid")}}), base::codes::kInvalidParams);
@@ -17,16 +19,24 @@ std::string GetForm(const Call& call) {
 
 std::string UpdateForm(const Call& call) {
     const std::string& uid = call.Required("uid");
-    Form form{.name = call.Text("name"), .jsonStr = call.Text("json_str")};
-    if (form.name.empty() || form.jsonStr.empty()) {
+    Form form{.name = call.Text("name"), .jsonStr = call.Text("json_str"), .currentVersion = {}};
+    const bool replaces = !form.jsonStr.empty();
+    if (replaces) form.currentVersion = call.Context().seen->DigestOf(uid);
+    if (form.name.empty() || !replaces) {
         std::string answer = GetForm(call);
         const json::Value result = ResultIn(answer);
         if (result.is_null()) return answer;
         const auto stored = json::To<Form>(result);
         if (form.name.empty()) form.name = stored.name;
-        if (form.jsonStr.empty()) form.jsonStr = stored.jsonStr;
+        if (!replaces) {
+            form.jsonStr = stored.jsonStr;
+            form.currentVersion = stored.currentVersion;
+        }
     }
-    return call.Post("/v1/form/update", {{"uid", uid}, {"name", form.name}, {"jsonStr", form.jsonStr}});
+    return WithVersionOf(
+        call.Post("/v1/form/update",
+                  {{"uid", uid}, {"name", form.name}, {"jsonStr", form.jsonStr}, {"version", form.currentVersion}}),
+        "uid", json::Value(uid));
 }
 
 }  // namespace

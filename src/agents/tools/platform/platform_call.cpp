@@ -101,6 +101,18 @@ std::string WithEachEntry(const std::string& answer, const std::function<void(js
     return json::Text({{"response", std::move(result)}});
 }
 
+std::string WithVersionOf(const std::string& answer, std::string_view member, const json::Value& id) {
+    const json::Value result = ResultIn(answer);
+    if (!result.is_object()) return answer;
+    constexpr std::string_view kVersion = "currentVersion";
+    json::Object ordered{{member, id}};
+    for (const auto& [key, value] : result.get_object())
+        if (key != kVersion) ordered.emplace(key, value);
+    if (const json::Value* const version = result.get_object().if_contains(kVersion))
+        ordered.emplace(kVersion, *version);
+    return json::Text({{"response", std::move(ordered)}});
+}
+
 PlatformCall::PlatformCall(const PlatformServices& services, const ToolContext& context, const ToolCall& call,
                            const std::vector<Param>& params)
     : services_(services), context_(context) {

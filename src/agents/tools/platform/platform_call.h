@@ -111,6 +111,9 @@ json::Value ResultIn(const std::string& answer);
 // The answer of a route that refuses what doesn't exist with this code. Its message becomes the usual one.
 std::string WithNotExist(const std::string& answer, std::string_view code);
 
+// The answer with this member in front and its version at the end, as SeenVersions finds them.
+std::string WithVersionOf(const std::string& answer, std::string_view member, const json::Value& id);
+
 // The answer with each entry of its list changed, since a model pays for each word. A refusal stays as it is.
 std::string WithEachEntry(const std::string& answer, const std::function<void(json::Object&)>& change);
 

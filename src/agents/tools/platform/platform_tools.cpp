@@ -6,7 +6,6 @@
 #include <iterator>
 
 #include "agents/tools/platform/platform_tool.h"
-#include "agents/tools/platform/seen_workflows.h"
 
 namespace agents {
 namespace {
@@ -75,7 +74,6 @@ void AddPlatformTools(Tools& tools, const PlatformServices& services) {
                             result.argsSummary = call.ArgsJson();
                             try {
                                 result.observation = Explained(tool.run(call), tool, call);
-                                context.seenWorkflows->Note(result.observation);
                                 result.hasFailed = IsFailure(tool.name, result.observation);
                             } catch (const base::Error& error) {
                                 result.observation = ErrorText(error.what());

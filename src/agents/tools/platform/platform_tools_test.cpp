@@ -1,11 +1,13 @@
 #include "agents/tools/platform/platform_tools.h"
 
+#include <re2/re2.h>
+
 #include <deque>
 
 #include "accounts/projects/api_keys.h"
 #include "accounts/projects/projects.h"
 #include "accounts/test_accounts.h"
-#include "agents/tools/platform/seen_workflows.h"
+#include "agents/tools/platform/seen_versions.h"
 #include "agents/tools/platform/workflow_changes.h"
 #include "agents/tools/server_api.h"
 #include "http/message.h"
@@ -42,7 +44,7 @@ protected:
         AccountsTest::SetUp();
         if (IsSkipped()) return;
         AddPlatformTools(tools_, {.api = api_, .keys = accounts_->apiKeys, .settings = flag_, .types = types_});
-        context_.seenWorkflows = std::make_shared<SeenWorkflows>();
+        context_.seen = std::make_shared<SeenVersions>();
         context_.user = "ann";
         context_.project = accounts_->projects.CreateProject("ann", "Garden");
     }
@@ -53,7 +55,9 @@ protected:
         call.name = name;
         call.args = json::Parse(args).as_object();
         peer_.requests.clear();
-        return tool->run(context_, call);
+        ToolResult result = tool->run(context_, call);
+        context_.seen->Note(result.observation);
+        return result;
     }
     // What the call asks of the server, or what it answers when it asks nothing.
     std::string Does(const std::string& name, const std::string& args) {
@@ -223,6 +227,35 @@ TEST_P(PlatformToolsTest, AWorkflowIsSwitchedOnlyWhenSomebodySaysSo) {
               R"({"response":{"total":1,"list":[{"uid":"1","status":"error"}]}})");
 }
 
+// Else a model undoes what people have made of it meanwhile.
+TEST_P(PlatformToolsTest, OnlyWhatWasReadIsReplaced) {
+    const struct {
+        const char* tool;
+        const char* args;
+        const char* read;
+    } cases[] = {
+        {"modify_workflow", R"({"workflow_json": {"WorkflowID": 7}})",
+         R"({"response":{"id":7,"enabled":true,"currentVersion":12}})"},
+        {"update_form", R"({"uid": "7a", "name": "F", "json_str": "{}"})",
+         R"({"response":{"uid":"7a","name":"F","currentVersion":"12"}})"},
+        {"modify_agent", R"({"uid": "71", "agent_json": {"name": "A"}})",
+         R"({"response":{"uid":"71","name":"A","currentVersion":"12"}})"},
+        {"update_snippet", R"({"id": 7, "filename": "a", "language": "shell", "code": "id"})",
+         R"({"response":{"id":7,"code":"id","currentVersion":"12"}})"},
+        {"update_skill", R"({"dir": "tea", "content": "x"})",
+         R"({"response":{"dir":"tea","content":"x","currentVersion":"12"}})"},
+    };
+    for (const auto& one : cases) {
+        Call(one.tool, one.args);
+        EXPECT_TRUE(RE2::PartialMatch(peer_.requests, R"("version":(0|"never seen"))")) << peer_.requests;
+        context_.seen->Note(std::string(one.read) + "\n");
+        // A helper knows what its leader has read.
+        context_.seen = std::make_shared<SeenVersions>(context_.seen);
+        Call(one.tool, one.args);
+        EXPECT_TRUE(RE2::PartialMatch(peer_.requests, R"("version":"?12\b)")) << peer_.requests;
+    }
+}
+
 // What is left out must mean the same when the model stores the document.
 TEST_P(PlatformToolsTest, ModelsReadWorkflowsAndRunsWithoutWhatSaysNothing) {
     const std::string handlers =
@@ -266,10 +299,10 @@ TEST_P(PlatformToolsTest, ModelsGetNoValuesOfEnvironmentVariables) {
 }
 
 TEST_P(PlatformToolsTest, StoredValuesFillInWhatTheCallLeavesOut) {
-    peer_.answers = {R"({"response":{"name":"Old","jsonStr":"{}"}})"};
+    peer_.answers = {R"({"response":{"name":"Old","jsonStr":"{}","currentVersion":"a1"}})"};
     EXPECT_EQ(Does("update_form", R"({"uid": "7", "name": "New"})"),
               "POST /v1/form/get {\"uid\":\"7\"}\n"
-              R"(POST /v1/form/update {"uid":"7","name":"New","jsonStr":"{}"})");
+              R"(POST /v1/form/update {"uid":"7","name":"New","jsonStr":"{}","version":"a1"})");
     peer_.answers = {R"({"response":{"language":"shell","code":"stored"}})"};
     EXPECT_EQ(Does("debug_snippet", R"({"id": 12, "language": "php", "code": "given"})"),
               "POST /v1/snippet/code {\"id\":12}\n"

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "agents/tools/platform/platform_tool.h"
+#include "agents/tools/platform/seen_versions.h"
 
 namespace agents {
 namespace {
@@ -44,14 +45,19 @@ std::vector<SkillFile> FilesOf(const Call& call) {
     }
 }
 
-std::string SaveSkill(const Call& call) {
+// `version` is the one that it replaces.
+std::string SaveSkill(const Call& call, const std::string& version = {}) {
     json::Object skill{{"dir", call.Text("dir")},
                        {"content", call.Required("content", "content is required (full SKILL.md with front matter)")},
                        {"agentUid", call.Text("agent_uid")}};
     if (const auto files = FilesOf(call); !files.empty()) skill.emplace("files", json::ToValue(files));
     if (!call.Text("dir").empty() && !IsSkillDir(call.Text("dir")))
         base::ThrowInvalid("invalid dir: use letters, digits, underscore, or hyphen");
-    return call.Post("/v1/system/save_skill_md", skill);
+    if (!version.empty()) skill.emplace("version", version);
+    const std::string answer = call.Post("/v1/system/save_skill_md", skill);
+    const json::Value saved = ResultIn(answer);
+    const json::Value* const dir = saved.is_object() ? saved.get_object().if_contains("dir") : nullptr;
+    return dir ? WithVersionOf(answer, "dir", *dir) : answer;
 }
 
 }  // namespace
@@ -84,16 +90,13 @@ std::vector<PlatformTool> SkillTools() {
          {Needs("content", "The whole SKILL.md, with its front matter."),
           Takes("dir", "The folder's name. Omit it to use the skill's."), Takes("agent_uid"),
           Takes("files", R"([{"path": "scripts/run.py", "text": "..."}], or base64 in place of text.)")},
-         SaveSkill},
+         [](const Call& call) { return SaveSkill(call); }},
         {kPlatformSkill,
          "update_skill",
          "Replace a skill's SKILL.md: call get_skill first. Its other files stay.",
          {Needs("dir"), Needs("content"), Takes("agent_uid", "For that agent's own."),
           Takes("files", "As for create_skill.")},
-         [](const Call& call) {
-             SkillDir(call);
-             return SaveSkill(call);
-         }},
+         [](const Call& call) { return SaveSkill(call, call.Context().seen->DigestOf(SkillDir(call))); }},
         {kPlatformSkill,
          "delete_skill",
          AfterConfirmation("Delete a skill, of the project or of an agent."),

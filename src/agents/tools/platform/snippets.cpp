@@ -1,4 +1,5 @@
 #include "agents/tools/platform/platform_tool.h"
+#include "agents/tools/platform/seen_versions.h"
 
 namespace agents {
 namespace {
@@ -13,10 +14,13 @@ BOOST_DESCRIBE_STRUCT(Snippet, (), (language, code))
 
 std::string UpdateSnippet(const Call& call) {
     constexpr const char* kMissing = "filename, language and code are required";
-    return call.Post("/v1/snippet/edit", {{"id", call.Id("id", "invalid snippet id")},
-                                          {"filename", call.Required("filename", kMissing)},
-                                          {"language", call.Required("language", kMissing)},
-                                          {"code", call.Required("code", kMissing)}});
+    const std::int64_t id = call.Id("id", "invalid snippet id");
+    json::Object snippet{{"id", id},
+                         {"filename", call.Required("filename", kMissing)},
+                         {"language", call.Required("language", kMissing)},
+                         {"code", call.Required("code", kMissing)}};
+    snippet.emplace("version", call.Context().seen->DigestOf(std::to_string(id)));
+    return WithVersionOf(call.Post("/v1/snippet/edit", snippet), "id", id);
 }
 
 std::string DeleteSnippet(const Call& call) {

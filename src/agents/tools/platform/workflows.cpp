@@ -5,7 +5,7 @@
 #include "agents/tools/platform/execute_workflow.h"
 #include "agents/tools/platform/named_things.h"
 #include "agents/tools/platform/platform_tool.h"
-#include "agents/tools/platform/seen_workflows.h"
+#include "agents/tools/platform/seen_versions.h"
 #include "agents/tools/platform/short_documents.h"
 #include "agents/tools/platform/workflow_changes.h"
 #include "base/changed.h"
@@ -35,6 +35,11 @@ std::string ListExecutions(const Call& call) {
         if (run.is_object()) run.get_object().erase("enabled");
     return json::Text({{"response", std::move(result)}});
 }
+
+struct Named {
+    std::int64_t workflowId = 0;
+};
+BOOST_DESCRIBE_STRUCT(Named, (), (workflowId))
 
 struct State {
     std::int64_t currentVersion = 0;
@@ -73,10 +78,12 @@ std::string CreateWorkflow(const Call& call) {
 // Tells what the document lacks that somebody else has saved meanwhile.
 std::string WithChanges(const Call& call, const std::string& refusal, std::int64_t id, std::int64_t version) {
     if (refusal.find(fmt::format(R"("code":"{}")", base::kChanged)) == refusal.npos) return refusal;
+    const std::string_view why = version > 0 ? "Somebody has changed the workflow since you last saw it"
+                                             : "You haven't read the workflow in this conversation";
     json::Object error{{"code", base::kChanged},
-                       {"message",
-                        "Somebody has changed the workflow since you last saw it, and your document would undo that. "
-                        "Call get_workflow, make your change there, and send that."}};
+                       {"message", fmt::format("{}, and your document would undo what others have made of it. Call "
+                                               "get_workflow, make your change there, and send that.",
+                                               why)}};
     if (json::Value changes = ChangesSince(call, id, version); !changes.is_null())
         error.emplace("changes", std::move(changes));
     return json::Text({{"response", {{"error", std::move(error)}}}});
@@ -87,26 +94,27 @@ std::string WithChanges(const Call& call, const std::string& refusal, std::int64
 std::string ModifyWorkflow(const Call& call) {
     const std::string& text = call.Text("workflow_json");
     json::Value document = DocumentIn(text);
-    const json::Value* const named = document.is_null() ? nullptr : document.get_object().if_contains("workflowId");
-    if (!named || !named->is_int64()) return call.Send({.method = "POST", .path = "/v1/workflow/modify", .body = text});
+    // As the server reads it, whatever the case of its name.
+    const std::int64_t id = json::To<Named>(document).workflowId;
+    if (id == 0) return call.Send({.method = "POST", .path = "/v1/workflow/modify", .body = text});
 
-    const std::int64_t id = named->get_int64();
     const std::string stored = call.Post("/v1/workflow/get", {{"id", id}});
     const json::Value now = ResultIn(stored);
     if (now.is_null()) return stored;
     CheckNames(call, document, now);
-    const std::int64_t version = call.Context().seenWorkflows->Find(id).value_or(json::To<State>(now).currentVersion);
+    const std::int64_t version = call.Context().seen->OfWorkflow(id);
     json::Object& members = document.get_object();
     members["version"] = version;
     // create_workflow sets it, too.
-    if (const json::Value* stores = now.get_object().if_contains("storeInDb")) members.emplace("storeInDb", *stores);
+    const json::Value* const stores = now.get_object().if_contains("storeInDb");
+    if (stores && !json::Find(members, "storeInDb")) members.emplace("storeInDb", *stores);
     const std::string answer =
         call.Send({.method = "POST", .path = "/v1/workflow/modify", .body = json::Text(document)});
     const json::Value result = ResultIn(answer);
     if (result.is_null()) return WithChanges(call, answer, id, version);
     const auto saved = json::To<State>(result);
     json::Object state{{"id", id}, {"enabled", saved.enabled}};
-    const json::Value* const wanted = members.if_contains("enabled");
+    const json::Value* const wanted = json::Find(members, "enabled");
     if (wanted && *wanted != json::Value(saved.enabled))
         state.emplace("note", "Only enable_workflow turns the switch.");
     state.emplace("currentVersion", saved.currentVersion);
@@ -135,11 +143,16 @@ std::vector<PlatformTool> WorkflowTools() {
          "List workflows.",
          {Takes("keyword"), Takes("limit", "Default 10.", kNumber)},
          [](const Call& call) {
-             return call.WithLinks(
-                 call.Post(
-                     "/v1/workflow/list",
-                     {{"keyword", call.Text("keyword")}, {"limit", call.Limit(10)}, {"offset", 0}, {"enabled", -1}}),
-                 "triggerUrl");
+             const std::string answer = call.Post(
+                 "/v1/workflow/list",
+                 {{"keyword", call.Text("keyword")}, {"limit", call.Limit(10)}, {"offset", 0}, {"enabled", -1}});
+             // Where there is an address, it is the same one, as only the server itself knows it. Else it is the words
+             // that start the workflow.
+             const auto drop_address = [](json::Object& workflow) {
+                 const json::Value* const url = workflow.if_contains("triggerUrl");
+                 if (url && *url != "") workflow.erase("triggerToken");
+             };
+             return call.WithLinks(WithEachEntry(answer, drop_address), "triggerUrl");
          }},
         {kWorkflowSkill,
          "get_workflow",
