@@ -146,7 +146,7 @@ private:
             Ask(asked);
             if (IsHandedOn()) {
                 json::Value& content = outcome.output.get_object().at("content");
-                content = FarewellOr(result, std::string(content.as_string()));
+                content = Said(result, std::string(content.as_string()));
             }
             return outcome;
         }
@@ -154,7 +154,7 @@ private:
         if (result.error) chat_->EndTurn();
         if (result.error || result.stopReason == agents::stop_reason::kStopped) return outcome;
         json::Object& output = outcome.output.get_object();
-        Unsent unsent{.text = FarewellOr(result, std::string(output.at("content").as_string())),
+        Unsent unsent{.text = Said(result, std::string(output.at("content").as_string())),
                       .isCutOff = result.isCutOff,
                       .question = asked};
         if (!Keep(With(output, unsent), base::Now() + kMaxOutage)) return Interrupted("stopped before it could answer");
@@ -170,7 +170,9 @@ private:
             spent = summary.usage.value_or(spent);
             return summary;
         };
-        return memory_.Recall(summarize, question);
+        // A quarter is for the prompt, the tools and the steps of this run. What the run itself sums up is lost to
+        // later ones, so each of them would pay for it again.
+        return memory_.Recall(summarize, question, config.compaction.window.Room() / 4);
     }
 
     // Nobody would look for an answer that has got lost behind a node that is done.
@@ -287,15 +289,17 @@ private:
         return config;
     }
 
-    // Whether a message to WeCom's customer service or to an official account has started the run. There, other nodes
-    // hand on what the agent says.
+    // Whether a message to WeCom's customer service or to an official account has started the run, or a workflow that a
+    // message has started has called it. There, other nodes hand on what the agent says.
     bool IsHandedOn() const {
         const auto key = agents_.botChats ? agents_.botChats->ConversationOf(Execution()) : std::nullopt;
-        return !chat_ && key && key->isDirect;
+        return !chat_ && key && (key->isDirect || Execution().link);
     }
 
-    // Whoever says goodbye hears something, though the model may end the session without a word.
-    std::string FarewellOr(const agents::RunResult& result, std::string answer) const {
+    // Whoever says goodbye hears something, though the model may end the session without a word. And nobody takes half
+    // an answer for all of it.
+    std::string Said(const agents::RunResult& result, std::string answer) const {
+        if (result.isCutOff) return answer.append(answer.empty() ? "" : "\n\n") + texts_("notice_agent_cut_off");
         const bool is_silent = answer.empty() && result.stopReason == agents::stop_reason::kEndSession;
         return is_silent ? texts_("session_finished_and_goodbye") : std::move(answer);
     }
