@@ -62,6 +62,7 @@ void MaskValues(runs::Snapshot& run, const workflows::NodeTypes& types) {
         if (!app.runtime || app.runtime->status.empty()) continue;
         app.runtime->parameters = app.parameters;
         Mask(app.runtime->error);
+        Mask(app.runtime->earlierError);
         app.runtime->reason = {};
         const NodeType& type = types.Traits(app.template_);
         // In a test, a start gives its sample, which may read a variable.

@@ -50,14 +50,15 @@ struct AppRuntimeData {
     std::int64_t loopIndex = 0;
     std::string template_;
     std::string name;
-    std::int64_t cost = 0;  // milliseconds
-    base::Reason reason;    // of `error`
+    std::int64_t cost = 0;     // milliseconds
+    base::Reason reason;       // of `error`
+    std::string earlierError;  // of an earlier pass, if the latest one is well
 
-    static constexpr std::string_view kJsonOptional[] = {"reason"};
+    static constexpr std::string_view kJsonOptional[] = {"reason", "earlierError"};
 };
 BOOST_DESCRIBE_STRUCT(AppRuntimeData, (),
                       (parameters, output, startAt, endAt, error, status, index, loopIndex, template_, name, cost,
-                       reason))
+                       reason, earlierError))
 
 // A node.
 struct AppData {
