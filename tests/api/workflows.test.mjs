@@ -91,7 +91,7 @@ test("what is refused leaves everything as it was", async () => {
     ["create", { ...byHand("x"), apps: "none" }, "requestError.invalidParams: Invalid parameters"],
     ["create", published("y", { login_verification: "Token" }), "internalError: Token is required"],
     ["create", published("taken"), `internalError: POST /v1/api/${project}/shop/taken is existed, use another`],
-    ["modify", { ...byHand("x"), workflowId: 4711 }, "internalError: requestError.notExist"],
+    ["modify", { ...byHand("x"), workflowId: 4711 }, "requestError.notExist: requestError.notExist"],
   ];
   for (const [path, document, refusal] of refusals) assert.equal(errorOf(await post(path, document)), refusal);
   const before = await post("get", { id });

@@ -34,14 +34,15 @@ Result List(std::int64_t total, const std::vector<T>& list) {
     return {json::Object{{"total", total}, {"list", json::ToValue(list)}}};
 }
 
-// Runs `work` for a route whose failures all have one code, but for a save that would undo somebody else's. Passes the
-// error's message on to the caller.
+// Runs `work` for a route whose failures all have one code, but for a save that would undo somebody else's, or whose
+// object is gone, of which the code alone tells. Passes the error's message on to the caller.
 template <class Work>
 auto WithErrorMessage(const Work& work) {
     try {
         return work();
     } catch (const base::Error& error) {
-        if (error.Code() == base::kChanged) throw;
+        const bool is_gone = error.Code() == base::codes::kNotExist && error.what() == error.Code();
+        if (is_gone || error.Code() == base::kChanged) throw;
         throw base::Failure(base::codes::kInternal, error.what(), base::WholeReasonOf(error), error.Cause());
     }
 }
