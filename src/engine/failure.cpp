@@ -2,6 +2,7 @@
 
 #include "base/json/json_structure.h"
 #include "engine/successors.h"
+#include "runs/live/run_log.h"
 
 namespace engine {
 
@@ -14,14 +15,10 @@ std::string MessageOf(const Definition::Node& node, const runs::Instance& failed
     return message && message->is_string() ? std::string(message->get_string()) : failed.error;
 }
 
-int CatcherOf(const Definition& definition, const workflows::AppData& app) {
-    if (app.errorHandler.operation != "catch") return Definition::kUnknown;
-    return definition.Find(Settings(app.parameters).Text("exception_branch"));
-}
-
 void RouteFailure(runs::Run& run, runs::Instance& instance, const std::string& error, const Factory& factory,
                   std::vector<std::size_t>& ready) {
-    const workflows::AppData& app = *run.NodeOf(instance).app;
+    const Definition::Node& node = run.NodeOf(instance);
+    const workflows::AppData& app = *node.app;
     instance.error = json::Text(json::ToValue(ErrorData{.workflowId = run.Record().workflowId,
                                                         .workflowName = run.Definition().Document().name,
                                                         .executionUid = run.Uid(),
@@ -29,9 +26,14 @@ void RouteFailure(runs::Run& run, runs::Instance& instance, const std::string& e
                                                         .errorAppInstId = app.instId,
                                                         .error = error,
                                                         .createAt = base::Now()}));
-    if (const int branch = CatcherOf(run.Definition(), app); branch != Definition::kUnknown) {
-        const bool is_join = factory.IsJoin(run.Definition().At(branch).app->template_);
-        if (!is_join || MayBegin(run, branch, factory)) ready.push_back(QueueWithData(run, branch, instance.error));
+    if (node.catcher != Definition::kUnknown) {
+        const Definition::Node& next = run.Definition().At(node.catcher);
+        const bool joins = next.joinsFailures || factory.IsJoin(next.app->template_);
+        if (!joins || MayBegin(run, node.catcher, factory))
+            ready.push_back(QueueWithData(run, node.catcher, instance.error));
+        else if (run.HasRun(node.catcher))
+            runs::WorkflowWarn(run.Uid(), "the failure of {} doesn't start {}, which another branch has started",
+                               app.name, next.app->name);
         return;
     }
     const bool is_first = run.error.empty();

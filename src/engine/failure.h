@@ -27,11 +27,8 @@ std::string MessageOf(const workflows::Definition::Node& node, const runs::Insta
 
 class Factory;
 
-// Where a caught failure of the node leads; kUnknown when its policy catches none.
-int CatcherOf(const workflows::Definition& definition, const workflows::AppData& app);
-
 // Hands a failure that its node's policy did not absorb to the node's own exception branch, or else fails the run and
-// starts the document's error trigger, once. Where the branch is a join, it is one of those that arrive there. The
+// starts the document's error trigger, once. Where other branches lead there, too, it is one of those that arrive. The
 // caller has locked the run.
 void RouteFailure(runs::Run& run, runs::Instance& instance, const std::string& error, const Factory& factory,
                   std::vector<std::size_t>& ready);

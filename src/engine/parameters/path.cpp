@@ -221,8 +221,7 @@ private:
 
     // Whether this pass has failed in front of the node that asks, which must not take an earlier one's output for it.
     bool HidesEarlier() const {
-        if (!node_.isInLoop || passes_.empty() || !runs::IsFinal(newest_.status) || Given(passes_.back()) >= 0)
-            return false;
+        if (passes_.empty() || !runs::IsFinal(newest_.status) || Given(passes_.back()) >= 0) return false;
         // The next pass may have left the node out.
         const workflows::Definition& definition = run_.Definition();
         const std::vector<int>* const begun = node_.entry < 0 ? nullptr : &run_.Passes(node_.entry);

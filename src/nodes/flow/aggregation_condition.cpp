@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "engine/failure.h"
 #include "nodes/nodes.h"
 
 namespace nodes {
@@ -41,9 +40,7 @@ private:
         }
         return false;
     }
-    static bool Catches(const runs::Run& run, int node, int join) {
-        return engine::CatcherOf(run.Definition(), *run.Definition().At(node).app) == join;
-    }
+    static bool Catches(const runs::Run& run, int node, int join) { return run.Definition().At(node).catcher == join; }
 
     // However often a node runs, it has finished when none of its passes is open and the newest one went well, or its
     // failure leads here.

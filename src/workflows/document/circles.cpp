@@ -7,16 +7,18 @@
 namespace workflows {
 namespace {
 
-// A node dominates another if every way to that one leads through it. Whoever has nothing in front is where ways begin.
+// A node dominates another if every way to that one leads through it. Ways begin at `start`; among the nodes to which
+// it doesn't lead, where nothing is in front.
 class Dominators {
 public:
-    explicit Dominators(const std::vector<std::vector<int>>& next)
-        : previous(next.size()), place_(next.size(), kUnseen), parent_(next.size(), kRoot) {
-        for (std::size_t at = 0; at < next.size(); ++at)
-            for (const int to : next[at])
-                if (to >= 0) previous[static_cast<std::size_t>(to)].push_back(static_cast<int>(at));
-        for (std::size_t at = 0; at < next.size(); ++at)
-            if (previous[at].empty()) Visit(next, static_cast<int>(at));
+    Dominators(const std::vector<std::vector<int>>& next, int start)
+        : previous(next.size()), place_(next.size(), kUnseen), parent_(next.size(), kUnknown) {
+        if (start >= 0) Visit(next, start);
+        for (int at = 0; at < static_cast<int>(next.size()); ++at)
+            for (const int to : next[static_cast<std::size_t>(at)])
+                if (to >= 0 && (IsReached(at) || !IsReached(to))) previous[static_cast<std::size_t>(to)].push_back(at);
+        for (int at = 0; at < static_cast<int>(next.size()); ++at)
+            if (previous[static_cast<std::size_t>(at)].empty() && !IsReached(at)) Visit(next, at);
         // In reverse, each node comes behind those from which it was found.
         for (bool has_changed = true; std::exchange(has_changed, false);)
             for (auto at = order_.rbegin(); at != order_.rend(); ++at) has_changed |= Update(*at);
@@ -39,13 +41,12 @@ private:
     void Visit(const std::vector<std::vector<int>>& next, int start) {
         std::vector<std::pair<int, std::size_t>> path{{start, 0}};
         place_[static_cast<std::size_t>(start)] = 0;
+        parent_[static_cast<std::size_t>(start)] = kRoot;
         while (!path.empty()) {
             auto& [node, edge] = path.back();
             const auto& from = next[static_cast<std::size_t>(node)];
             if (edge == from.size()) {
                 place_[static_cast<std::size_t>(node)] = static_cast<int>(order_.size());
-                parent_[static_cast<std::size_t>(node)] =
-                    previous[static_cast<std::size_t>(node)].empty() ? kRoot : kUnknown;
                 order_.push_back(node);
                 path.pop_back();
                 continue;
@@ -58,10 +59,9 @@ private:
     }
 
     bool Update(int node) {
-        const auto& from = previous[static_cast<std::size_t>(node)];
-        if (from.empty()) return false;
+        if (parent_[static_cast<std::size_t>(node)] == kRoot) return false;
         int found = kUnknown;
-        for (const int other : from) {
+        for (const int other : previous[static_cast<std::size_t>(node)]) {
             if (!IsReached(other) || parent_[static_cast<std::size_t>(other)] == kUnknown) continue;
             found = found == kUnknown ? other : Common(found, other);
         }
@@ -101,8 +101,8 @@ std::vector<int> CircleOf(int entry, std::vector<int> ends, const Dominators& gr
 
 }  // namespace
 
-std::vector<int> FindEntries(const std::vector<std::vector<int>>& next) {
-    const Dominators graph(next);
+std::vector<int> FindEntries(const std::vector<std::vector<int>>& next, int start) {
+    const Dominators graph(next, start);
     std::map<int, std::vector<int>> ends;  // by the entry: from where a circle leads back to it
     for (int node = 0; node < static_cast<int>(next.size()); ++node)
         for (const int to : next[static_cast<std::size_t>(node)])

@@ -42,6 +42,12 @@ std::optional<Parameter> FindExpressions(std::string_view key, const json::Value
     return Parameter{std::string(key), std::move(elements)};
 }
 
+std::string CatcherId(const AppData& app) {
+    const json::Value* const branch = app.parameters.if_contains("exception_branch");
+    if (app.errorHandler.operation != "catch" || !branch) return {};
+    return branch->is_string() ? std::string(branch->get_string()) : json::Text(*branch);
+}
+
 std::size_t Measure(const json::Value& value) {
     std::size_t bytes = sizeof(value);
     if (value.is_string()) bytes += value.get_string().size();
@@ -69,6 +75,7 @@ Definition::Definition(WorkflowData document, const NodeTypes& types)
         node.type = &types.Traits(app.template_);
         node.next = graph_.next[at];
         node.isInLoop = graph_.inLoop[at];
+        node.catcher = Find(CatcherId(app));
         for (const int to : node.next) {
             if (to == kUnknown) continue;
             auto& previous = nodes_[static_cast<std::size_t>(to)].previous;
@@ -89,13 +96,14 @@ Definition::Definition(WorkflowData document, const NodeTypes& types)
             sizeof(node) + sizeof(app) + app.desc.size() + app.ico.size() + 3 * node.next.size() * sizeof(std::string);
     }
     for (std::size_t at = 0; at < nodes_.size(); ++at) nodes_[at].isJoin = arrivals[at] > 1;
+    if (const AppData* const start = LiveStart(document_, types))
+        live_start_ = static_cast<int>(start - document_.apps.data());
     if (std::ranges::find(graph_.inLoop, true) != graph_.inLoop.end()) {
-        const std::vector<int> entries = FindEntries(graph_.next);
+        const std::vector<int> entries = FindEntries(graph_.next, live_start_);
         for (std::size_t at = 0; at < nodes_.size(); ++at) nodes_[at].entry = entries[at];
     }
     MarkAfterFailure();
-    if (const AppData* const start = LiveStart(document_, types))
-        live_start_ = static_cast<int>(start - document_.apps.data());
+    JoinFailures();
 }
 
 void Definition::MarkAfterFailure() {
@@ -113,24 +121,44 @@ void Definition::MarkAfterFailure() {
     }
 }
 
+// What a circle leads to may run in each of its passes, and begins for each failure.
+void Definition::JoinFailures() {
+    if (std::ranges::all_of(nodes_, [](const Node& node) { return node.catcher == kUnknown; })) return;
+    std::vector<std::vector<int>> ways = graph_.next;
+    for (std::size_t at = 0; at < nodes_.size(); ++at) ways[at].push_back(nodes_[at].catcher);
+    const std::vector<bool> loops = FindLoops(ways);
+    std::vector<int> repeated;
+    for (std::size_t at = 0; at < nodes_.size(); ++at)
+        if (loops[at]) repeated.push_back(static_cast<int>(at));
+    const std::vector<bool> may_repeat = ReachedFrom(std::move(repeated), std::vector<bool>(nodes_.size()));
+    for (const Node& node : nodes_) {
+        if (node.catcher == kUnknown || may_repeat[static_cast<std::size_t>(node.catcher)]) continue;
+        Node& next = nodes_[static_cast<std::size_t>(node.catcher)];
+        if (!next.isAfterFailure) next.isJoin = next.joinsFailures = true;
+    }
+}
+
+std::vector<bool> Definition::ReachedFrom(std::vector<int> nodes, std::vector<bool> reached) const {
+    const auto reach = [&](int to) {
+        if (to == kUnknown || reached[static_cast<std::size_t>(to)]) return;
+        reached[static_cast<std::size_t>(to)] = true;
+        nodes.push_back(to);
+    };
+    while (!nodes.empty()) {
+        const Node& from = At(nodes.back());
+        nodes.pop_back();
+        reach(from.catcher);
+        for (const int to : from.next) reach(to);
+    }
+    return reached;
+}
+
 bool Definition::IsBehind(int node, int other) const {
     const int entry = At(other).entry;
-    if (node == other || (At(other).isInLoop && entry == kUnknown)) return false;
-    std::vector<bool> is_seen(nodes_.size());
-    is_seen[static_cast<std::size_t>(other)] = true;
-    if (entry != kUnknown) is_seen[static_cast<std::size_t>(entry)] = true;
-    std::vector<int> reached{other};
-    while (!reached.empty()) {
-        const Node& from = At(reached.back());
-        reached.pop_back();
-        for (const int to : from.next) {
-            if (to == kUnknown || is_seen[static_cast<std::size_t>(to)]) continue;
-            if (to == node) return true;
-            is_seen[static_cast<std::size_t>(to)] = true;
-            reached.push_back(to);
-        }
-    }
-    return false;
+    if (node == other || node == entry || (At(other).isInLoop && entry == kUnknown)) return false;
+    std::vector<bool> closed(nodes_.size());
+    if (entry != kUnknown) closed[static_cast<std::size_t>(entry)] = true;
+    return ReachedFrom({other}, std::move(closed))[static_cast<std::size_t>(node)];
 }
 
 bool Definition::AllowsRepeatedRuns() const {

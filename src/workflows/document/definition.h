@@ -35,7 +35,9 @@ public:
         const NodeType* type = nullptr;
         std::vector<int> next;        // by `connections`; kUnknown where an id names no node
         std::vector<int> previous;    // the nodes that connect to this one, each once
-        bool isJoin = false;          // more than one connection leads here
+        int catcher = kUnknown;       // where its failure leads, if its policy catches one
+        bool isJoin = false;          // more than one connection leads here, or one and a caught failure
+        bool joinsFailures = false;   // a caught failure that leads here is one of several branches
         bool isInLoop = false;        // it can reach itself
         int entry = kUnknown;         // where the innermost circle around it begins each pass, if one node says so
         bool isAfterFailure = false;  // no start leads here, only a failure does
@@ -58,8 +60,8 @@ public:
     int StartNode(std::string_view inst_id) const;
     // The last node whose kind catches errors, or kUnknown.
     int ErrorTrigger() const { return error_trigger_; }
-    // Whether one node comes behind another in the same pass of its circle: it can be reached from there without a new
-    // pass. In a circle without an entry, nobody can tell.
+    // Whether one node comes behind another in the same pass of its circle: it can be reached from there, also by a
+    // caught failure, without a new pass. In a circle without an entry, nobody can tell.
     bool IsBehind(int node, int other) const;
     // Whether a run may start beside an open one. The live start may forbid it by its setting "allow_repeated".
     bool AllowsRepeatedRuns() const;
@@ -67,6 +69,9 @@ public:
 
 private:
     void MarkAfterFailure();
+    void JoinFailures();
+    // Adds what these nodes lead to, by connections and by caught failures. No way goes on from what was `reached`.
+    std::vector<bool> ReachedFrom(std::vector<int> nodes, std::vector<bool> reached) const;
 
     const WorkflowData document_;
     const Graph graph_;

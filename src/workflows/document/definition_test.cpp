@@ -63,6 +63,53 @@ TEST(Definition, KnowsWhatComesBehindInAPass) {
     EXPECT_EQ(behind("a"), "oixyzelr");
 }
 
+AppData Catching(AppData node, std::string branch) {
+    node.errorHandler.operation = "catch";
+    node.parameters["exception_branch"] = std::move(branch);
+    return node;
+}
+
+TEST(Definition, FollowsCaughtFailures) {
+    //  start -> pick -> get -> put -> pick; the failure of get leads to r, and r to put.  l and err lead there, too,
+    //  but no run does so from its start.  A circle may go back to its start.
+    WorkflowData document;
+    document.apps = {Node("start", {"pick"}, "start-trigger"),
+                     Node("pick", {"get"}),
+                     Catching(Node("get", {"put"}), "r"),
+                     Node("put", {"pick"}),
+                     Node("r", {"put"}),
+                     Node("l", {"put"}),
+                     Node("err", {"put"}, "error-trigger")};
+    const Definition circle(document, TestTypes());
+    EXPECT_EQ(circle.At(2).catcher, 4);
+    EXPECT_EQ(circle.At(3).entry, 1);
+    EXPECT_TRUE(circle.IsBehind(3, 2));   // put, get
+    EXPECT_TRUE(circle.IsBehind(4, 2));   // r, get
+    EXPECT_FALSE(circle.IsBehind(1, 2));  // pick, get
+    document.apps[3].connections = {"start"};
+    EXPECT_EQ(Definition(document, TestTypes()).At(3).entry, 0);
+}
+
+TEST(Definition, KnowsWhereFailuresJoinOtherBranches) {
+    //  a -> b -> end, a -> c, error -> rescue;  the failures of b and c lead to others
+    WorkflowData document;
+    const auto joins = [&](const std::string& of_b, const std::string& of_c) {
+        document.apps = {Node("a", {"b", "c"}, "start-trigger"),
+                         Node("error", {"rescue"}, "error-trigger"),
+                         Catching(Node("b", {"end"}), of_b),
+                         Catching(Node("c"), of_c),
+                         Node("end"),
+                         Node("rescue")};
+        std::string ids;
+        for (const auto& node : Definition(document, TestTypes()).Nodes())
+            if (node.joinsFailures) ids += node.app->instId;
+        return ids;
+    };
+    EXPECT_EQ(joins("rescue", "end"), "end");
+    EXPECT_EQ(joins("rescue", "rescue"), "");  // it begins for each failure
+    EXPECT_EQ(joins("gone", "a"), "");         // it tries again
+}
+
 TEST(Graph, TakesLongChainsAndDenseGraphs) {
     WorkflowData chain;
     for (int i = 0; i < 200'000; ++i) chain.apps.push_back(Node(std::to_string(i), {std::to_string(i + 1)}));

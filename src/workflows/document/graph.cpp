@@ -3,7 +3,6 @@
 #include <algorithm>
 
 namespace workflows {
-namespace {
 
 // Tarjan's strongly connected components with a stack of its own, because a long chain would overflow the thread's.
 std::vector<bool> FindLoops(const std::vector<std::vector<int>>& next) {
@@ -55,8 +54,6 @@ std::vector<bool> FindLoops(const std::vector<std::vector<int>>& next) {
     }
     return in_loop;
 }
-
-}  // namespace
 
 Graph::Graph(const std::vector<AppData>& apps) : next(apps.size()) {
     byId.reserve(apps.size());

@@ -8,6 +8,9 @@
 
 namespace workflows {
 
+// For each node whether it can reach itself by these ways to others, -1 for those that lead nowhere.
+std::vector<bool> FindLoops(const std::vector<std::vector<int>>& next);
+
 // The nodes of a document by index, and their connections. It refers to the ids of `apps`, which must outlive it.
 struct Graph {
     static constexpr int kUnknown = -1;
