@@ -60,16 +60,19 @@ private:
 
     std::size_t Open(std::string_view rest) {
         const char c = rest[0];
-        if (c == '(') lists_.push_back(ListBehind(Code()));
-        if (c == ')' && !lists_.empty()) lists_.pop_back();
+        if (c == '(') brackets_.push_back(NextBracket());
+        if (c == ')' && !brackets_.empty()) brackets_.pop_back();
         if (c == '\'' || c == '"' || c == '`' || (c == '[' && dialect_ == Dialect::SqlServer)) {
             Begin(c);
         } else if ((rest.starts_with("--") && (dialect_ != Dialect::Mysql || rest.size() == 2 || rest[2] <= ' ')) ||
                    (c == '#' && dialect_ == Dialect::Mysql)) {
             place_ = Where::Line;
+            Note(' ');
+            return Take(rest, 1);
         } else if (rest.starts_with("/*")) {
             place_ = Where::Block;
             depth_ = 1;
+            Note(' ');
             return Take(rest, 2);
         } else if (c == '$' && dialect_ == Dialect::Postgres && !AfterWord()) {
             const auto end = rest.find('$', 1);
@@ -77,19 +80,57 @@ private:
                 std::all_of(rest.begin() + 1, rest.begin() + static_cast<std::ptrdiff_t>(end), IsWord)) {
                 end_ = rest.substr(0, end + 1);
                 place_ = Where::Dollars;
+                Note(c);
                 return Take(rest, end + 1);
             }
         }
+        Note(c);
         return Take(rest, 1);
     }
 
-    // What an opening bracket behind this code begins.
-    enum class List : std::uint8_t { None, In, NotIn };
-    static List ListBehind(std::string_view code) {
-        static const re2::RE2 kIn(R"((?i)(?:^|[^\w$.])(not\s+)?in\s*$)");
+    // Keeps the end of the code as it is without comments and quoted texts.
+    void Note(char c) {
+        constexpr std::size_t kKept = 100;
+        const bool is_space = c >= 0 && c <= ' ';
+        if (is_space && recent_.ends_with(' ')) return;
+        if (recent_.size() >= 2 * kKept) recent_.erase(0, kKept);
+        recent_ += is_space ? ' ' : c;
+    }
+
+    enum class List : std::uint8_t {
+        None,
+        In,
+        NotIn,
+        PartOfNotIn,  // what an element is made from
+    };
+    struct Bracket {
+        List list = List::None;
+        std::size_t start = 0;  // in the statement
+        int depth = 0;          // of brackets around an element, as in ((1), (2))
+    };
+
+    Bracket NextBracket() const {
+        static const re2::RE2 kIn(R"((?i)(?:^|[^\w$.])(not )?in ?$)");
+        const std::size_t start = statement_.text.size() + 1;
         std::string negation;
-        if (!re2::RE2::PartialMatch(code, kIn, &negation)) return List::None;
-        return negation.empty() ? List::In : List::NotIn;
+        if (re2::RE2::PartialMatch(recent_, kIn, &negation)) return {negation.empty() ? List::In : List::NotIn, start};
+        const List around = ListHere();
+        if (IsAtElement()) return {around, start, around == List::None ? 0 : brackets_.back().depth + 1};
+        return {around == List::None || around == List::In ? List::None : List::PartOfNotIn, start};
+    }
+
+    // The list that is being read. A query in its place has rules of its own.
+    List ListHere() const {
+        static const re2::RE2 kQuery(R"((?is)^(?:\s|/\*.*?\*/|(?:--|#)[^\n]*\n)*(?:select|with|table)\b)");
+        if (brackets_.empty() || brackets_.back().list == List::None) return List::None;
+        const auto text = std::string_view(statement_.text).substr(brackets_.back().start);
+        return re2::RE2::PartialMatch(text, kQuery) ? List::None : brackets_.back().list;
+    }
+
+    // Whether an element of a list begins here.
+    bool IsAtElement() const {
+        const std::string_view code = base::Trim(recent_);
+        return code.ends_with('(') || code.ends_with(',');
     }
 
     // Only MySQL has no nested comments.
@@ -110,6 +151,9 @@ private:
         const bool has_prefix = AfterWord();
         const char prefix = has_prefix ? static_cast<char>(statement_.text.back() | 0x20) : ' ';
         if (has_prefix) --start_;
+        if (has_prefix && !recent_.empty()) recent_.pop_back();
+        is_element_ = IsAtElement();
+        holds_list_ = false;
         const bool is_text =
             !has_prefix || ((prefix == 'e' || prefix == 'n') && (start_ == 0 || !IsWord(statement_.text[start_ - 1])));
         has_code_ = false;
@@ -188,6 +232,7 @@ private:
                 if (!takes_values_) base::ThrowInvalid(kOnlyValues);
                 literal_.AddValue(value);
                 holds_value_ = true;
+                holds_list_ = holds_list_ || IsListInList(value);
                 holds_null_ = kind == Piece::Kind::Null;
                 return;
             case Where::Open: break;
@@ -197,20 +242,35 @@ private:
         if (AfterWord() || after_value_ || statement_.text.ends_with('.') || re2::RE2::PartialMatch(Code(), kOrder))
             base::ThrowInvalid(kOnlyValues);
         if (kind != Piece::Kind::Value) PutValue(value, true);
-        else if (lists_.empty() || lists_.back() == List::None || !PutElements(value)) PutValue(value, false);
+        else if (!IsListInList(value) || !PutElements(value, IsAtElement())) PutValue(value, false);
+        Note('?');
         after_value_ = true;
     }
 
-    // False for a text that is no list.
-    bool PutElements(const std::string& text) {
+    bool IsListInList(const std::string& text) const {
+        if (ListHere() == List::None) return false;
         const auto value = json::ParseStructure(text);
-        const json::Array* const list = value ? value->if_array() : nullptr;
-        if (!list) return false;
-        if (list->empty() && lists_.back() == List::NotIn)
+        return value && value->is_array();
+    }
+
+    // False where the text with the list is one value. Behind "not in", that would concern all rows.
+    bool PutElements(const std::string& text, bool is_element) {
+        constexpr const char* kUnclear =
+            "a list behind \"not in\" must stand there by itself, and hold nothing but texts and numbers";
+        const List place = ListHere();
+        const bool excludes = place != List::In;
+        if (place == List::PartOfNotIn || (excludes && !is_element)) base::ThrowInvalid(kUnclear);
+        if (!is_element) return false;
+        const json::Value value = *json::ParseStructure(text);
+        const json::Array& list = value.get_array();
+        if (excludes && list.empty())
             base::ThrowInvalid("the list behind \"not in\" is empty, so the statement would concern all rows");
-        if (list->empty()) PutValue({}, true);
-        for (const json::Value& element : *list) {
-            if (&element != &list->front()) statement_.text += ", ";
+        if (excludes && std::ranges::any_of(list, [](const auto& element) { return element.is_structured(); }))
+            base::ThrowInvalid(kUnclear);
+        if (list.empty()) PutValue({}, true);
+        const auto depth = static_cast<std::size_t>(brackets_.back().depth);
+        for (const json::Value& element : list) {
+            if (&element != &list.front()) statement_.text += std::string(depth, ')') + ", " + std::string(depth, '(');
             PutValue(engine::TextOf(element), element.is_null());
         }
         return true;
@@ -221,8 +281,10 @@ private:
         static const re2::RE2 kMysqlType(R"((?i)\b(?:date|time|timestamp)\s+$)");
         static const re2::RE2 kPostgresType(R"((?i)\b((?:date|time|timestamp|timestamptz|interval|uuid|jsonb?)\s+)$)");
         if (has_code_) base::ThrowInvalid("a text with an expression in it can't give letters by their numbers");
-        const bool is_null = holds_null_ && literal_.IsOneValue();
+        const bool is_one_value = literal_.IsOneValue();
+        const bool is_null = holds_null_ && is_one_value;
         const std::string literal = literal_.End(dialect_ == Dialect::Postgres);
+        if (holds_list_ && PutElements(literal, is_one_value && is_element_)) return;
         std::string type;
         if (dialect_ == Dialect::Postgres && re2::RE2::PartialMatch(Code(), kPostgresType, &type)) {
             statement_.text.resize(statement_.text.size() - type.size());
@@ -262,10 +324,11 @@ private:
     Statement statement_;
     Where place_ = Where::Open;
     bool after_value_ = false;
-    std::size_t open_since_ = 0;  // the end of the last comment, whose words mean nothing
-    int depth_ = 0;               // of comments within each other
-    std::vector<List> lists_;     // that the brackets have begun which are open
-    std::string end_;             // the closing tag of a dollar-quoted string
+    std::size_t open_since_ = 0;     // the end of the last comment, whose words mean nothing
+    int depth_ = 0;                  // of comments within each other
+    std::vector<Bracket> brackets_;  // that are open
+    std::string recent_;             // what `Note` keeps
+    std::string end_;                // the closing tag of a dollar-quoted string
 
     // The text within quotes that is being read.
     char quote_ = 0;
@@ -273,6 +336,8 @@ private:
     engine::QuotedText literal_;
     bool holds_value_ = false;
     bool holds_null_ = false;  // its last value is null
+    bool holds_list_ = false;  // one of its values is a list
+    bool is_element_ = false;  // it may be an element of a list
     bool takes_values_ = false;
     bool escapes_ = false;
     bool has_code_ = false;  // a character is given by a numeric escape

@@ -34,9 +34,10 @@ inline constexpr const char* kOnlyValues =
 
 // No value ever becomes part of the SQL text. A value within quotes turns the whole literal into one bound value:
 // '%{{name}}%'; in '{"name": "{{name}}"}' the JSON stays valid. Null stays null where it is all that the quotes hold: a
-// database takes no '' for a date. A list that stands in "in (...)" gives its elements; an empty one would exclude
-// nothing after "not in", which is refused. Only a row count, which can't be bound everywhere, is inlined, after a
-// check that it is a number. Throws Error where no value is allowed.
+// database takes no '' for a date. A list that stands in "in (...)", with or without quotes, gives its elements. After
+// "not in", an empty one would exclude nothing, and so would one that is part of a longer text: both are refused. Only
+// a row count, which can't be bound everywhere, is inlined, after a check that it is a number. Throws Error where no
+// value is allowed.
 Statement Bind(std::vector<Piece> pieces, Dialect dialect);
 
 // How many rows a "select" asks for. Throws Error when it doesn't say.

@@ -35,6 +35,8 @@ std::string Bound(std::string_view text, Dialect dialect = Dialect::Mysql) {
 }
 
 TEST(SqlStatementTest, ValuesNeverBecomePartOfTheStatement) {
+    constexpr std::string_view kUnclear =
+        "a list behind \"not in\" must stand there by itself, and hold nothing but texts and numbers";
     const struct {
         std::string_view text, bound;
         Dialect dialect = Dialect::Mysql;
@@ -73,7 +75,18 @@ TEST(SqlStatementTest, ValuesNeverBecomePartOfTheStatement) {
          "a not in (?, ?) and b IN (1, ?, null) <- Ada|it's|2"},
         {"a in ({{[]}}) or b in ( {{[1}} )", "a in (null) or b in ( ? ) <- [1"},
         {"a Not\n IN ({{[]}})", "the list behind \"not in\" is empty, so the statement would concern all rows"},
-        {"a not in (lower({{[]}}), '{{[]}}') or min({{[]}})", "a not in (lower(?), ?) or min(?) <- []|[]|[]"},
+        {"a in (lower({{[1]}}), '{{[1, 2]}}', '{{[1]}}x') or min({{[]}})",
+         "a in (lower(?), ?, ?, ?) or min(?) <- [1]|1|2|[1]x|[]"},
+        {"a not in ('{{[1, 2]}}')", "a not in (?, ?) <- 1|2"},
+        {"a not in (N'{{[1, 2]}}')", "a not in (?, ?) <- 1|2", Dialect::SqlServer},
+        {"a not in ((0), ({{[1, 2]}}))", "a not in ((0), (?), (?)) <- 1|2"},
+        {"a not /* b */ in -- c\n ( /* d */ {{[1, 2]}})", "a not /* b */ in -- c\n ( /* d */ ?, ?) <- 1|2"},
+        {"/* not in */ ({{[1]}}) -- not in (\n, {{[1]}}", "/* not in */ (?) -- not in (\n, ? <- [1]|[1]"},
+        {"a not in (select b from json_table({{[1]}}, '$') where c = '{{[]}}')",
+         "a not in (select b from json_table(?, '$') where c = ?) <- [1]|[]"},
+        {"a not in (lower({{[1]}}))", kUnclear},
+        {"a not in ('{{[1]}}, {{2}}')", kUnclear},
+        {"a not in ({{[[1]]}})", kUnclear},
         {"a in ({{[1]}}) and b = {{[1]}}", "a in ($1) and b = $2 <- 1|[1]", Dialect::Postgres},
         {"limit {{-5}}", "the number of rows must be a whole number"},
     };
