@@ -142,6 +142,37 @@ test("whoever sends an event that can't be stored hears so by the status, and ma
   assert.ok(!calls.some((call) => /refused|unclear/.test(call)));
 });
 
+test("an MCP client reads of an outage in the protocol's own form", async () => {
+  const node = (instId, template, parameters, connections) => ({
+    instId,
+    name: instId,
+    template,
+    positions: [0, 0],
+    parameters,
+    connections,
+  });
+  const { triggerUrl, error } = await owner.post("/v1/workflow/create", {
+    name: "tools",
+    desc: "",
+    engine: "standard",
+    enabled: true,
+    apps: [
+      node("start", "mcp-trigger", { name: "tools", type: "streamable_http", token: "" }, ["look"]),
+      node("look", "mcp-tool", { name: "look", desc: "Looks", input_schema: "" }, []),
+    ],
+  });
+  assert.equal(error, undefined);
+  const call = { jsonrpc: "2.0", id: 7, method: "tools/call", params: { name: "look", arguments: {} } };
+  relay.down();
+  const { body } = await person(server).send("POST", new URL(triggerUrl).pathname, JSON.stringify(call));
+  relay.up();
+  assert.deepEqual(JSON.parse(body), {
+    jsonrpc: "2.0",
+    id: 7,
+    error: { code: -32603, message: "database unavailable" },
+  });
+});
+
 test("a child whose commit was lost runs once, and its parent goes on", async () => {
   const child = await chain("unheard-of child", request("child"));
   const id = await chain("parent", ["workflow-execute", { child_workflow_id: child, operation: "sync", data: "x" }]);

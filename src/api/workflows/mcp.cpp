@@ -38,6 +38,7 @@ constexpr std::string_view kVersion = "2.0";  // of JSON-RPC
 enum class Refusal {
     NoMethod = -32601,
     NoTool = -32602,
+    Internal = -32603,
     NoServer = -32604,
     Unauthorized = -32605,
     Invalid = -32701,
@@ -202,8 +203,16 @@ void McpApi::Register(Routes& routes) {
 }
 
 void McpApi::Serve(const Caller& caller, const http::Request& http, const Reply& reply) {
-    const auto target = tokens_.GetWebHookByToken(http.path.substr(http.path.rfind('/') + 1));
-    const auto server = target && target->workflow.enabled ? servers_.GetServer(target->workflow.id) : std::nullopt;
+    std::shared_ptr<const workflows::TriggerTarget> target;
+    std::optional<workflows::McpServer> server;
+    std::string outage;
+    try {
+        target = tokens_.GetWebHookByToken(http.path.substr(http.path.rfind('/') + 1));
+        if (target && target->workflow.enabled) server = servers_.GetServer(target->workflow.id);
+    } catch (const storage::Unavailable& error) {
+        outage = error.what();
+        base::log::Error("mcp: {}: {}", outage, error.Cause());
+    }
     const std::string wrong_token = server ? CheckBearerToken(http, server->about.token) : "";
 
     MCPResponse response(reply);
@@ -218,6 +227,7 @@ void McpApi::Serve(const Caller& caller, const http::Request& http, const Reply&
     } catch (const base::Error& error) {
         broken = error.what();
     }
+    if (!outage.empty()) return response.Fail(Refusal::Internal, outage);
     if (!server) return response.Fail(Refusal::NoServer, "resource not found");
     if (!broken.empty())
         return response.Fail(Refusal::Invalid, "request body：" + http.body + "，error log：" + broken);
