@@ -86,6 +86,9 @@ test("in a group, the bot's mention stands before what is said", async () => {
     ["@Robot ", "look into /tmp or /order tea", "Order: /order tea"],
     ["@Robot ", "look into /tmp", "Any: look into /tmp"],
     ["@Robot\u2005", "good morning", "Any: good morning"],
+    ["", "/order tea @Robot", "Order: /order tea @Robot"],
+    ["", "hello @Robot /order tea", "Order: /order tea"],
+    ["", "hello @Robot, look into /tmp", "Any: hello @Robot, look into /tmp"],
     ["@Robot", "", "Any: @Robot"],
     ["@Robot\u2005", "", "Any: @Robot\u2005"],
     ["", "good morning", "Any: good morning"],
@@ -146,6 +149,18 @@ test("what the platform acknowledges late or never is said once, and what it ref
     await pause(6500);
     assert.deepEqual(wecom.bots.shop.said, []);
     assert.equal(query(server, "select count(*) from late_notice"), "0");
+  }
+  // Nor does it matter when the connection breaks before.
+  await offer(owner, shop, "/", node("work", "quenrift-agent", { cred: key, input: "{{start.output.0.command}}" }));
+  for (const command of ["/pay", "/fail", "Hello"]) {
+    wecom.ackDelay = Infinity;
+    await wecom.write("shop", command);
+    await wecom.answer("shop");
+    wecom.bots.shop.connection.drop();
+    wecom.ackDelay = 0;
+    await wecom.listening("shop");
+    await pause(1500);
+    assert.deepEqual(wecom.bots.shop.said, [], command);
   }
   assert.deepEqual(new Set((await runsOf(paid)).map(({ status }) => status)), new Set(["done"]));
 });

@@ -25,8 +25,8 @@ public:
     [[nodiscard]] std::shared_ptr<void> Add(const std::string& bot_id, std::shared_ptr<WecomAiBot> connection);
 
     // Returns how the platform has acknowledged the frame, as `WecomAiBot::SendReply` does. While the bot isn't
-    // connected, it waits for so long, or until told to stop. What was under way when a connection broke is sent again:
-    // a second message is better than none. Throws Error.
+    // connected, it waits for so long, or until told to stop. What another process was to send when it died is sent
+    // again: a second message is better than none. Throws Error.
     WsFrame Send(const std::string& bot_id, const WsFrame& frame, std::chrono::milliseconds patience,
                  const std::stop_token& stop);
     // Nobody waits any more.

@@ -22,12 +22,12 @@ std::string WithoutMention(const std::string& text, const std::vector<ChatBot>& 
     std::string plain = text;
     for (std::size_t at = 0; (at = plain.find(kNameEnd, at)) != plain.npos;)
         plain.replace(at, kNameEnd.size(), kNameEnd.size(), ' ');
-    const std::size_t name_end = plain.find_first_of(kBlanks);
+    const std::size_t name_end = text.starts_with('@') ? plain.find_first_of(kBlanks) : 0;
     for (std::size_t at = 0; (at = plain.find('/', at)) != plain.npos; ++at) {
-        const bool begins_word = at < name_end || kBlanks.find(plain[at - 1]) != kBlanks.npos;
+        const bool begins_word = at == 0 || at < name_end || kBlanks.find(plain[at - 1]) != kBlanks.npos;
         if (begins_word && NamesCommand(commands, std::string_view(text).substr(at))) return text.substr(at);
     }
-    if (name_end == plain.npos) return text;
+    if (name_end == 0 || name_end == plain.npos) return text;
     const std::size_t said = plain.find_first_not_of(kBlanks, name_end);
     return said == plain.npos ? "" : text.substr(said);
 }

@@ -23,6 +23,7 @@ constexpr std::size_t kMaxQueue = 100;
 
 constexpr std::string_view kSubscribe = "aibot_subscribe";
 constexpr std::string_view kPing = "ping";
+constexpr std::string_view kUpload = "aibot_upload_media_";
 
 }  // namespace
 
@@ -160,12 +161,12 @@ WsFrame WecomAiBot::SendReply(const WsFrame& frame) {
         throw base::Error(base::codes::kNotReady, error.what());
     }
     lock.lock();
-    if (changed_.wait_for(lock, kAckTimeout, [&] { return !closed_.empty() || reply.isAcknowledged; })) {
-        if (!reply.isAcknowledged) ThrowIfClosed(req_id);
-        return std::move(reply.acknowledgement);
-    }
-    base::log::Warning("[wecom-aibot {}] Reply ack timeout ({}s) for reqId: {}", account_.id, kAckTimeout.count(),
-                       req_id);
+    changed_.wait_for(lock, kAckTimeout, [&] { return !closed_.empty() || reply.isAcknowledged; });
+    if (reply.isAcknowledged) return std::move(reply.acknowledgement);
+    // Nobody reads it twice.
+    if (frame.cmd.starts_with(kUpload)) ThrowIfClosed(req_id);
+    base::log::Warning("[wecom-aibot {}] no acknowledgement for reqId {}: {}", account_.id, req_id,
+                       closed_.empty() ? fmt::format("timeout ({}s)", kAckTimeout.count()) : closed_);
     return {};
 }
 

@@ -54,9 +54,10 @@ public:
     // Signs the bot in and hands over what comes, until the connection is closed; then it throws Error.
     void Listen(const Events& events);
 
-    // Sends an answer and returns its acknowledgement, whatever its code; an empty frame when none comes in time: then
-    // nobody knows whether the answer has arrived, and another one might repeat it. Those under one request id go out
-    // one after another. Throws Error: with the code kNotReady when the connection was closed.
+    // Sends an answer and returns its acknowledgement, whatever its code; an empty frame when none comes in time or
+    // before the connection breaks: then nobody knows whether the answer has arrived, and another one might repeat it.
+    // Those under one request id go out one after another. Throws Error: with the code kNotReady when the connection
+    // was closed before, or in the middle of an upload.
     WsFrame SendReply(const WsFrame& reply);
 
 private:

@@ -166,7 +166,7 @@ std::string WecomAiBots::TextOf(const Bot& bot, const json::Object& data) const 
     const std::string text = kind == "mixed"                     ? MixedText(data)
                              : kind == "text" || kind == "voice" ? TextIn(ObjectIn(data, kind), "content")
                                                                  : "";
-    if (TextIn(&data, "chatid").empty() || !text.starts_with('@')) return text;
+    if (TextIn(&data, "chatid").empty() || text.find('@') == text.npos) return text;
     const bool may_command = text.find('/') != text.npos;
     std::string said = WithoutMention(text, may_command ? commands_.OfBot(key, bot.id) : std::vector<ChatBot>());
     // Who only calls the bot wants something of it, too.

@@ -40,7 +40,7 @@ const refuse = (...reason) => {
 //   tokens           how many access tokens were given
 //   expire()         none of them is valid any more
 //   fail             statuses for the next calls that fetch messages
-//   busy             codes by which the next messages to customers are refused
+//   busy             codes by which the next messages to customers are refused; 0 takes one
 //   pageSize         of messages
 export async function playWecom() {
   const app = { id: id("ww"), secret: id("s"), agent: "1000002", token: id("t"), aesKey: id("0").padEnd(43, "Z") };
@@ -98,7 +98,8 @@ export async function playWecom() {
       return { next_cursor: `at-${end}`, has_more: end < messages.length ? 1 : 0, msg_list: messages.slice(from, end) };
     },
     "kf/send_msg": ({ touser, msgid, msgtype, ...call }) => {
-      if (peer.busy.length) refuse(peer.busy.shift(), "system busy");
+      const code = peer.busy.shift();
+      if (code) refuse(code, "system busy");
       const { messages } = accountOf(call);
       const written = messages.filter(({ external_userid, origin }) => external_userid === touser && origin === 3);
       const conversation = `${call.open_kfid} ${touser}`;
