@@ -324,6 +324,40 @@ test("an answer that is cut off by a kill is sent after the start", async (t) =>
   assert.equal((await runsOf(id)).length, 1);
 });
 
+test("who writes while the server is down is answered after its start, though WeCom has given up telling it", async () => {
+  const account = wecom.addAccount("Weekend");
+  await serve(account, echo);
+  await wecom.write(server, account, "hello");
+  await nextSent();
+  await settled();
+  await server.end();
+  const { messages } = wecom.accounts[account];
+  messages.push({ ...messages[0], msgid: "in-vain" });
+  await server.start();
+  assert.equal((await nextSent()).msgid, "in-vain");
+  owner = await administrator(server);
+});
+
+test("a long text that a restart cuts off goes on where it was, and ends with a mark", async (t) => {
+  t.after(() => (wecom.busy.length = 0));
+  const lines = Array.from({ length: 900 }, (_, at) => `${at}. Turn the screw`);
+  for (const how of ["kill", "end"]) {
+    const account = wecom.addAccount(`Cut off by ${how}`);
+    const id = await serve(account, { msg_type: "text", text: lines.join("\n") });
+    wecom.busy.push(0, 0, ...Array(50).fill(-1));
+    await wecom.write(server, account, "How?");
+    await until(() => wecom.busy.length < 50, "no third piece");
+    await server[how]();
+    wecom.busy.length = 0;
+    await server.start();
+    owner = await administrator(server);
+    await until(async () => (await runsOf(id))[0]?.status === "done", "it has failed");
+    const pieces = wecom.sent.splice(0).map(({ text }) => text.content);
+    assert.match(pieces.at(-1), / …$/);
+    assert.ok(lines.join("\n").startsWith(pieces.join("\n").replace(/ …$/, "")), "it isn't the same text");
+  }
+});
+
 test("nobody answers while the workflow is off", async () => {
   const account = wecom.addAccount("Closed");
   const id = await serve(account, echo);

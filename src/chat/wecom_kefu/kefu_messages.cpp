@@ -68,7 +68,19 @@ void KefuMessages::SyncWeiXinWorkMsg(const Bot& bot, const std::string& open_kfi
     PullInTurn(bot, open_kfid, token);
 }
 
+// As if WeCom had announced messages of each account that has a workflow.
+void KefuMessages::WantAll() {
+    services_.databases.Main().Write([&](storage::Connection& connection) {
+        connection.Update<WeiXinKeFu>(
+            "pulls_wanted=1 where pulls_wanted=0 and open_kfid in (select bot_id from chatbot where bot=? and "
+            "enabled=?)",
+            services_.platform.key, true);
+    });
+}
+
 void KefuMessages::Resume() {
+    if (!has_resumed_) WantAll();
+    has_resumed_ = true;
     const auto left = services_.databases.Main().Read(
         [](storage::Connection& connection) { return connection.Select<WeiXinKeFu>("where pulls_wanted>0"); });
     if (left.empty()) return;

@@ -54,7 +54,8 @@ public:
     // WeCom has told the bot's app that an account has messages. `token` opens them for ten minutes. When this returns,
     // they will be fetched, whatever happens.
     void SyncWeiXinWorkMsg(const Bot& bot, const std::string& open_kfid, const std::string& token);
-    // Fetches what an outage or a killed process has left.
+    // Fetches what an outage or a killed process has left; at the first time, also what customers have written since
+    // WeCom has given up telling this server.
     void Resume();
     void Stop();
 
@@ -66,6 +67,7 @@ private:
         std::string user;  // the workflow's
     };
 
+    void WantAll();
     void PullInTurn(const Bot& bot, const std::string& open_kfid, const std::string& token);
     void Pull(const Bot& bot, const std::string& open_kfid, std::string token);
     json::Object SyncMsg(const Bot& bot, const WeiXinKeFu& account, std::string& token);
@@ -75,6 +77,7 @@ private:
 
     const Services services_;
     std::stop_source end_;
+    bool has_resumed_ = false;  // only for `Resume`
     base::Workers pulls_{"customer service", 16};
 };
 

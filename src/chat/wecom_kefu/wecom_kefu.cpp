@@ -41,8 +41,8 @@ ChatMessage WecomKefu::Read(const Bot& bot, const json::Object& data) const {
                      .greeting = message.event ? message.event->welcomeCode : ""},
             .sender = message.externalUserid,
             .text = message.text ? message.text->content : "",
+            .saysNothing = message.msgtype == "event",
             .unread = UnreadIn(message.msgtype),
-            .isEvent = message.msgtype == "event",
             .sentAt = base::Time(std::chrono::seconds(message.sendTime)),
             .date = message.sendTime,
             .data = json::Text(data)};
@@ -69,9 +69,8 @@ std::int64_t WecomKefu::BeginAnswer(const Chat& chat) try {
     return 1;
 }
 
-// WeCom hasn't taken the answer with this number.
-void WecomKefu::WithdrawAnswer(const Chat& chat, std::int64_t number) try {
-    cache_.SetCacheValue(AnswersKey(chat), std::to_string(number - 1), kAnswerSeconds);
+void WecomKefu::NoteAnswers(const Chat& chat, std::int64_t count) try {
+    cache_.SetCacheValue(AnswersKey(chat), std::to_string(count), kAnswerSeconds);
 } catch (const base::Error& error) {
     base::log::Debug("can't count the answers to {}: {}", chat.replyTo, error.what());
 }
@@ -100,25 +99,37 @@ json::Object WecomKefu::Send(const Chat& chat, std::string_view kind, const json
         message["msgtype"] = kind;
         return api_.Call(AppOf(chat.bot), "/cgi-bin/kf/send_msg", message, stop);
     } catch (const Refusal&) {
-        WithdrawAnswer(chat, number);
+        NoteAnswers(chat, number - 1);  // WeCom hasn't taken it
         throw;
     }
 }
 
-void WecomKefu::SendText(const Chat& chat, const std::string& text, const std::stop_token& stop) {
-    std::vector<std::string> pieces = Split(text, kMaxKefuText);
+WecomKefu::Rest WecomKefu::InPieces(const std::string& text) { return {.pieces = Split(text, kMaxKefuText)}; }
+
+void WecomKefu::SendText(const Chat& chat, Rest rest, const std::stop_token& stop,
+                         const std::function<void(const Rest&)>& keep) {
+    // A restart may have emptied the cache.
+    const std::int64_t known = AnswersTo(chat);
+    if (rest.answers > known) NoteAnswers(chat, rest.answers);
+    rest.answers = std::max(rest.answers, known);
     const std::int64_t max = chat.greeting.empty() ? kMaxAnswers : 1;
-    const auto left = static_cast<std::size_t>(std::max<std::int64_t>(max - AnswersTo(chat), 1));
+    const auto left = static_cast<std::size_t>(std::max<std::int64_t>(max - rest.answers, 1));
+    std::vector<std::string>& pieces = rest.pieces;
     if (pieces.size() > left) {
         const auto last = pieces.begin() + static_cast<std::ptrdiff_t>(left) - 1;
         *last = Truncated(fmt::format("{}", fmt::join(last, pieces.end(), "\n")), kMaxKefuText, " …");
         pieces.resize(left);
     }
-    for (const std::string& piece : pieces) Send(chat, "text", {{"content", piece}}, stop);
+    const bool is_long = pieces.size() > 1;
+    for (; !pieces.empty(); pieces.erase(pieces.begin())) {
+        ++rest.answers;
+        if (is_long && keep) keep(rest);
+        Send(chat, "text", {{"content", pieces.front()}}, stop);
+    }
 }
 
 void WecomKefu::Say(const Chat& chat, const std::string&, const std::string& markdown, const std::stop_token& stop) {
-    SendText(chat, markdown, stop);
+    SendText(chat, InPieces(markdown), stop);
 }
 
 void WecomKefu::SendFile(const Chat& chat, const base::NamedFile& file) {

@@ -1,10 +1,12 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <stop_token>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "chat/bots/platform.h"
 #include "chat/platforms/weixin_api.h"
@@ -38,9 +40,16 @@ public:
     // doesn't take it.
     json::Object Send(const Chat& chat, std::string_view kind, const json::Object& content,
                       const std::stop_token& stop = {});
-    // In pieces if it is too long for one message. Where more are needed than WeCom takes, the last one ends with a
-    // mark.
-    void SendText(const Chat& chat, const std::string& text, const std::stop_token& stop);
+    // What is left of a text that is too long for one message.
+    struct Rest {
+        std::vector<std::string> pieces;
+        std::int64_t answers = 0;  // which the customer's message has, if the first piece has arrived already
+    };
+    static Rest InPieces(const std::string& text);
+    // Where more pieces are needed than WeCom takes, the last one ends with a mark. `keep` gets what is left of a long
+    // text before each piece, and whoever has been cut off goes on with that.
+    void SendText(const Chat& chat, Rest rest, const std::stop_token& stop,
+                  const std::function<void(const Rest&)>& keep = {});
     // By this code WeCom refuses a message while a colleague serves the customer.
     static constexpr int kForColleague = 95018;
     static bool IsForColleague(const base::Error& error);
@@ -51,11 +60,13 @@ public:
 private:
     std::optional<json::Object> Greet(const Chat& chat, const json::Object& text, const std::stop_token& stop);
     std::int64_t AnswersTo(const Chat& chat);
+    void NoteAnswers(const Chat& chat, std::int64_t count);
     std::int64_t BeginAnswer(const Chat& chat);
-    void WithdrawAnswer(const Chat& chat, std::int64_t number);
 
     WeixinApi api_;
     state::Cache& cache_;  // holds how many answers each message has
 };
+
+BOOST_DESCRIBE_STRUCT(WecomKefu::Rest, (), (pieces, answers))
 
 }  // namespace chat

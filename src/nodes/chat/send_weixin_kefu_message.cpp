@@ -14,6 +14,8 @@
 #include "config/links.h"
 #include "http/client/client.h"
 #include "nodes/nodes.h"
+#include "runs/bundle.h"
+#include "runs/runs.h"
 #include "storage/database.h"
 
 namespace nodes {
@@ -24,13 +26,13 @@ using namespace std::chrono_literals;
 constexpr std::size_t kMaxMedia = 20 << 20;  // what WeCom takes
 constexpr std::string_view kMediaKinds[] = {"image", "file", "video"};
 
-// Answers the customer whose message has started the run. After a crash it does so again: a second message is better
-// than none. While a colleague serves him, it leaves the answer to that one.
-class SendWeixinKefuMessage final : public engine::BaseApp {
+// Answers the customer whose message has started the run. After a crash it does so again, and goes on with a long text
+// where it was: a second message is better than none. While a colleague serves him, it leaves the answer to that one.
+class SendWeixinKefuMessage final : public engine::BaseApp, engine::Waits {
 public:
     SendWeixinKefuMessage(const engine::NodeSetup& setup, const config::CmdFlag& settings, http::Client& client,
                           const chat::ChatFiles& files, chat::RunChats& chats, chat::WecomKefu& wecom,
-                          ai::ChatHistory& history)
+                          ai::ChatHistory& history, runs::Runs& runs)
         : BaseApp(setup),
           settings_(settings),
           client_(client),
@@ -38,7 +40,10 @@ public:
           chats_(chats),
           wecom_(wecom),
           history_(history),
+          runs_(runs),
           kind_(Settings().Text("msg_type")) {}
+
+    static constexpr std::nullptr_t Cancelled = nullptr;
 
     engine::Outcome Run() override {
         const auto origin = chats_.OriginOf(Execution());
@@ -46,6 +51,9 @@ public:
         if (!origin || &origin->platform != &wecom_ || origin->message.chat.id.empty())
             return Fail("open kfid or external userid required", base::Because("other").At("msg_type"));
         try {
+            // An agent has nothing to say to who has only opened the chat.
+            if (origin->message.saysNothing && kind_ == "text" && base::Trim(Settings().Text("text")).empty())
+                return Done("");
             engine::Outcome sent = Send(origin->message.chat);
             chats_.NoteAnswer(Execution(), origin->message.chat.id);
             return sent;
@@ -69,7 +77,7 @@ private:
         if (kind_ == "text") {
             const std::string text = Settings().Text("text");
             if (base::Trim(text).empty()) base::ThrowInvalid("the text is empty", base::Because("empty").At("text"));
-            wecom_.SendText(chat, chat::WithoutModelsMarkup(Execution(), text), StopToken());
+            SendText(chat, text);
             return Done("");
         }
         if (std::ranges::find(kMediaKinds, kind_) != std::end(kMediaKinds))
@@ -82,6 +90,22 @@ private:
                                      {"thumb_media_id", Upload(chat, "link_thumb_media", "image")}},
                                     StopToken()));
         return Done();
+    }
+
+    void SendText(const chat::Chat& chat, const std::string& text) {
+        const std::optional<chat::WecomKefu::Rest> left = ReadRun([this](const runs::Run&) {
+            const auto& output = Instance().output;
+            return output && output->is_object() ? std::optional(json::To<chat::WecomKefu::Rest>(*output))
+                                                 : std::nullopt;
+        });
+        const auto keep = [this](const chat::WecomKefu::Rest& rest) {
+            if (!Execution().IsFast() && !Keep(json::ToValue(rest)))
+                throw storage::Unavailable("the run " + Execution().Uid() + " goes on elsewhere");
+        };
+        wecom_.SendText(
+            chat,
+            left ? *left : chat::WecomKefu::InPieces(chat::WithoutModelsMarkup(runs_.Reader(), Execution(), text)),
+            StopToken(), keep);
     }
 
     // Hands the file that a setting names to WeCom, and returns its id there.
@@ -110,6 +134,7 @@ private:
     chat::RunChats& chats_;
     chat::WecomKefu& wecom_;
     ai::ChatHistory& history_;
+    runs::Runs& runs_;
     const std::string kind_;
 };
 
@@ -118,7 +143,7 @@ private:
 void AddSendWeixinKefuMessage(engine::Factory& factory, const Services& services) {
     factory.Add<SendWeixinKefuMessage>("send-weixin-kefu-message", services.settings, services.client,
                                        services.chat.files, services.chat.runChats, services.chat.wecomKefu,
-                                       services.ai.chatHistory);
+                                       services.ai.chatHistory, services.runs.live);
 }
 
 }  // namespace nodes
