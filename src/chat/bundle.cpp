@@ -71,7 +71,7 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
       problems(services_.Make<BotProblems>(*state.cache)),
       log(services_.Make<MessageLog>(databases)),
       replies(services_.Make<AwaitedReplies>(databases, runs.live)),
-      askedAgents(services_.Make<AskedAgents>(workflows.definitions, runs.live, ai.chatHistory)),
+      askedAgents(services_.Make<AskedAgents>(workflows.store, workflows.definitions, runs.live, ai.chatHistory)),
       flow(services_.Make<MessageFlow>(
           MessageFlow::Services{.databases = databases,
                                 .locks = *state.locks,

@@ -490,9 +490,16 @@ test("who asks an agent gets words, whatever its model keeps to itself", async (
   assert.equal((await telegram.answer(token)).text, "I have noted it.");
   models.replies.push({ text: "It all began", stop: "length" });
   await write("ada", "Tell me all");
-  assert.equal((await telegram.answer(token)).text, "It all began");
+  assert.match((await telegram.answer(token)).text, /^It all began\n\n⚠️The answer stops here/);
   await write("ada", "And then?");
   assert.equal((await telegram.answer(token)).text, "You said: And then?");
+  // Some models write the end of a session as text.
+  models.replies.push({ text: "Goodbye!\n<end_session></end_session>" });
+  await write("ada", "Bye");
+  assert.equal((await telegram.answer(token)).text, "Goodbye!");
+  await write("ada", "Hello again");
+  await telegram.answer(token);
+  assert.deepEqual(readWith("Hello again"), ["Hello again"]);
 
   const other = await platforms.telegram();
   const text = "{{work.output.-1.content}}";
@@ -607,28 +614,45 @@ const handedOn = {
   },
 };
 const hand = "{{work.output.0.content}}";
+const handCalled = "{{work.output.0.childOutput}}";
+// A node that asks an agent or a model in another workflow, which it calls.
+async function called(work) {
+  const api = { module: "m", function: `f${++bots}`, method: "POST" };
+  const child_workflow_id = await offer(
+    node("start", "async-api", api, "work"),
+    { ...work("{{start.output.0.said}}"), connections: ["say"] },
+    node("say", "workflow-output", { workflow_output: hand }),
+  );
+  return (input) =>
+    node("work", "workflow-execute", { child_workflow_id, operation: "sync", data: `{"said": "${input}"}` });
+}
 
 test("an agent takes one question of a conversation at a time also where other nodes hand on its answers", async () => {
   const usual = models.answer;
-  for (const [platform, join] of Object.entries(handedOn)) {
-    const { write, said } = await join(agent, hand);
-    let answer;
-    models.answer = () => new Promise((resolve) => (answer = resolve));
-    const first = write("text", "One");
-    await until(() => answer, "the model isn't asked");
-    await write("text", "Two");
-    await until(() => said().length === 1, `${platform}: silence`);
-    assert.match(said()[0], /thinking/);
-    models.answer = usual;
-    // People see no marks there.
-    answer({ text: "The **first**" });
-    await first;
-    await until(() => said().length === 2, `${platform}: no answer`);
-    assert.equal(said()[1], "The first");
-    await write("text", "Three");
-    await until(() => said().length === 3, `${platform}: no further answer`);
-    assert.equal(said()[2], "You said: Three");
-  }
+  const ways = [
+    [agent, hand],
+    [await called(agent), handCalled],
+  ];
+  for (const [platform, join] of Object.entries(handedOn))
+    for (const [work, text] of ways) {
+      const { write, said } = await join(work, text);
+      let answer;
+      models.answer = () => new Promise((resolve) => (answer = resolve));
+      const first = write("text", "One");
+      await until(() => answer, "the model isn't asked");
+      await write("text", "Two");
+      await until(() => said().length === 1, `${platform}: silence`);
+      assert.match(said()[0], /thinking/);
+      models.answer = usual;
+      // People see no marks there.
+      answer({ text: "The **first**" });
+      await first;
+      await until(() => said().length === 2, `${platform}: no answer`);
+      assert.equal(said()[1], "The first");
+      await write("text", "Three");
+      await until(() => said().length === 3, `${platform}: no further answer`);
+      assert.equal(said()[2], "You said: Three");
+    }
 });
 
 test("what a workflow's author has put together reaches people as it stands", async () => {
@@ -643,10 +667,16 @@ test("what a workflow's author has put together reaches people as it stands", as
 test("of what an agent can't read, it says so where other nodes hand on its answers", async () => {
   const { uid: agent_uid } = await post("/v1/agent/create", { name: "Reader" });
   const card = (input) => node("work", "agent-app", { agent_uid, input });
+  const ways = [
+    [llm, hand],
+    [agent, hand],
+    [card, hand],
+    [await called(agent), handCalled],
+  ];
   const asked = models.questions.length;
   for (const [platform, join] of Object.entries(handedOn))
-    for (const work of [llm, agent, card]) {
-      const { write, said } = await join(work, hand);
+    for (const [work, text] of ways) {
+      const { write, said } = await join(work, text);
       const cases = { voice: /can’t listen/, image: /can’t open pictures/, location: /can’t read this kind/ };
       for (const [at, [kind, expected]] of Object.entries(cases).entries()) {
         await write(kind);
@@ -654,6 +684,25 @@ test("of what an agent can't read, it says so where other nodes hand on its answ
         assert.match(said()[at], expected);
       }
     }
+  assert.equal(models.questions.length, asked);
+});
+
+test("nobody asks an agent, and it says nothing, when people only come and go", async () => {
+  const asked = models.questions.length;
+  const { write, said } = await handedOn.account(agent, hand);
+  await write("event");
+  assert.deepEqual(said(), [undefined]);
+
+  const { start } = await platforms["WeCom's customer service"]();
+  const id = await offer(
+    node("start", start[0], { ...start[1], msg_type: ["event/enter_session"] }, "work"),
+    { ...agent("{{start.output.0.text.content}}"), connections: ["say"] },
+    node("say", "send-weixin-kefu-message", { msg_type: "text", text: hand }),
+  );
+  await wecom.enter(server, start[1].open_kfid, "ada");
+  await settled(id, 1);
+  assert.equal((await runsOf(id))[0].status, "done");
+  assert.ok(!wecom.sent.some(({ open_kfid }) => open_kfid === start[1].open_kfid));
   assert.equal(models.questions.length, asked);
 });
 

@@ -1,17 +1,22 @@
 #pragma once
 
+#include <cstdint>
+#include <set>
 #include <string>
 
 #include "base/time.h"
 
 namespace ai {
 class ChatHistory;
-}
+struct LLMChatHistory;
+}  // namespace ai
 namespace runs {
+class Run;
 class Runs;
-}
+}  // namespace runs
 namespace workflows {
 class Definitions;
+class Workflows;
 struct Workflow;
 }  // namespace workflows
 
@@ -21,14 +26,20 @@ namespace chat {
 // second one together with the first, and then the first again.
 class AskedAgents {
 public:
-    AskedAgents(workflows::Definitions& definitions, runs::Runs& runs, ai::ChatHistory& history)
-        : definitions_(definitions), runs_(runs), history_(history) {}
+    AskedAgents(workflows::Workflows& workflows, workflows::Definitions& definitions, runs::Runs& runs,
+                ai::ChatHistory& history)
+        : workflows_(workflows), definitions_(definitions), runs_(runs), history_(history) {}
 
+    // Also in those that the workflow calls and waits for.
     bool AreIn(const workflows::Workflow& workflow);
     // Whether an agent in this run has yet to answer what somebody has asked then. Nobody waits for ever.
     bool AreThinking(const std::string& project, const std::string& run, base::Time asked);
 
 private:
+    bool AreIn(const workflows::Workflow& workflow, std::set<std::int64_t>& seen);
+    ai::LLMChatHistory LastSaidIn(const runs::Run& run);
+
+    workflows::Workflows& workflows_;
     workflows::Definitions& definitions_;
     runs::Runs& runs_;
     ai::ChatHistory& history_;

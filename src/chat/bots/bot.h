@@ -55,10 +55,9 @@ struct ChatMessage {
     std::string text;           // "" of a picture, a file and the like
     std::string caption = {};   // what is written beside these, at Telegram
     std::string album = {};     // of pictures that were sent together: each is a message, and all have the same one
-    bool saysNothing = false;   // a sticker, or the news that somebody has joined a group, asks no agent
+    bool saysNothing = false;   // a sticker, or the news that somebody has joined or come, asks no agent
     bool isSpoken = false;      // a voice note, which says nothing to agents either
     std::string_view unread{};  // what the bot, or its agent, can't take of it: the key of a text that says so
-    bool isEvent = false;       // somebody has opened the chat, at WeCom's customer service
     base::Time sentAt;          // {}: it is never too old
     std::int64_t date = 0;      // the same as the platform counts it
     std::int64_t updateId = 0;  // at Telegram

@@ -4,8 +4,8 @@
 #include <mutex>
 
 #include "base/text/values.h"
+#include "chat/bots/called_runs.h"
 #include "chat/platforms/plain_text.h"
-#include "runs/live/run.h"
 
 namespace chat {
 namespace {
@@ -17,12 +17,21 @@ bool HasSaid(const runs::Run& run, const runs::Instance& instance, std::string_v
     return content && content->is_string() && base::Trim(content->get_string()) == text;
 }
 
+bool HasSaid(const runs::Run& run, std::string_view text) {
+    const std::lock_guard lock(run.mutex);
+    return std::ranges::any_of(run.Instances(), [&](const runs::Instance& each) { return HasSaid(run, each, text); });
+}
+
+bool IsSaidIn(runs::RunReader& reader, const runs::Run& run, std::string_view text) {
+    return HasSaid(run, text) || std::ranges::any_of(CalledRuns(reader, run), [&](const runs::RunPtr& called) {
+               return IsSaidIn(reader, *called, text);
+           });
+}
+
 }  // namespace
 
-std::string WithoutModelsMarkup(const runs::Run& run, std::string text) {
-    const std::lock_guard lock(run.mutex);
-    const auto has_said = [&](const runs::Instance& each) { return HasSaid(run, each, base::Trim(text)); };
-    return std::ranges::any_of(run.Instances(), has_said) ? ToPlainText(text) : text;
+std::string WithoutModelsMarkup(runs::RunReader& reader, const runs::Run& run, std::string text) {
+    return IsSaidIn(reader, run, base::Trim(text)) ? ToPlainText(text) : text;
 }
 
 }  // namespace chat

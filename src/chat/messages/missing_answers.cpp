@@ -78,7 +78,7 @@ void MissingAnswers::Closed(runs::Run& run) {
     const ChatMessage& message = origin->message;
     // Behind a sticker, or the news that somebody has joined a group or opened the chat, nobody waits.
     const bool is_unheard = message.isSpoken && was_silent;
-    if (!is_unheard && (message.saysNothing || message.isEvent)) return;
+    if (!is_unheard && message.saysNothing) return;
     // In groups, others may be meant, and a model may keep silent on purpose.
     if (message.chat.isGroup && (is_unheard || !has_failed)) return;
     if (is_unheard) notice = "notice_voice_unheard";

@@ -100,9 +100,14 @@ std::unique_ptr<agents::BotChat> RunChats::Of(const runs::Run& run, const std::s
 std::optional<std::string> RunChats::AnswerToNoWords(const runs::Run& run) {
     std::string_view unread;
     if (const std::optional<Origin> origin = OriginOf(run)) {
-        if (origin->platform.HasCommands()) return origin->message.saysNothing ? std::optional("") : std::nullopt;
+        if (origin->message.saysNothing) return "";
+        if (origin->platform.HasCommands()) return std::nullopt;
         unread = origin->message.unread;
+    } else if (run.link) {
+        const runs::RunPtr caller = runs_.Reader().Load(run.Record().project, run.link->pUid);
+        return caller ? AnswerToNoWords(*caller) : std::nullopt;
     } else if (const auto message = OfficialMessageOf(run)) {
+        if (message->msgType == "event") return "";
         unread = UnreadIn(message->msgType);
     }
     return unread.empty() ? std::nullopt : std::optional(texts_(unread));

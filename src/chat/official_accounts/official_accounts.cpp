@@ -224,7 +224,7 @@ void OfficialAccounts::AwaitRun(const MessagePtr& message, const std::string& ui
 std::string OfficialAccounts::ReplyOf(const Message& message, const runs::Result& result) {
     if (!result.late && !result.output.empty()) {
         const runs::RunPtr run = services_.runs.Reader().Load(message.account.project, result.uid);
-        return run ? WithoutModelsMarkup(*run, result.output) : result.output;
+        return run ? WithoutModelsMarkup(services_.runs.Reader(), *run, result.output) : result.output;
     }
     const bool has_failed = result.late || result.status != runs::Status::Done;
     // Such as the news of a new follower.
