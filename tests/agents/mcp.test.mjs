@@ -371,13 +371,15 @@ test("whoever adds a server has it on the usual agent, and an agent says where t
   // An agent reads which form the choice has, and gets no server that there isn't.
   const { uid } = await owner.post("/v1/agent/create", { name: "Clerk", systemPrompt: "Count. ".repeat(100) });
   const choose = (mcpTools) => ["modify_agent", { uid, agent_json: JSON.stringify({ name: "Clerk", mcpTools }) }];
-  const { read: answers } = await callTools(models, owner, [
+  const { session } = await callTools(models, owner, [["get_agent", { uid }]]);
+  const calls = [
     choose([`external#${old.id}`]),
     choose([["external#new"]]),
     choose([[`external#${old.id}`]]),
     ["list_agents", {}],
     ["get_agent", { uid: "4711" }],
-  ]);
+  ];
+  const { read: answers } = await callTools(models, owner, calls, { sessionId: session });
   const expected = [
     /a list of lists such as \[\[12\]/,
     new RegExp(`external#${old.id}: old`),
