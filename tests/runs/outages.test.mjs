@@ -12,7 +12,7 @@ import { startRelay } from "../support/relay.mjs";
 import { startServer } from "../support/server.mjs";
 import { addKey, messagesOf, say } from "../agents/chats.mjs";
 import { administrator, person } from "../api/people.mjs";
-import { until } from "../api/trials.mjs";
+import { node, until } from "../api/trials.mjs";
 
 let database, models, relay, server, owner, peer;
 const calls = []; // the paths that the peer was asked for
@@ -143,22 +143,14 @@ test("whoever sends an event that can't be stored hears so by the status, and ma
 });
 
 test("an MCP client reads of an outage in the protocol's own form", async () => {
-  const node = (instId, template, parameters, connections) => ({
-    instId,
-    name: instId,
-    template,
-    positions: [0, 0],
-    parameters,
-    connections,
-  });
   const { triggerUrl, error } = await owner.post("/v1/workflow/create", {
     name: "tools",
     desc: "",
     engine: "standard",
     enabled: true,
     apps: [
-      node("start", "mcp-trigger", { name: "tools", type: "streamable_http", token: "" }, ["look"]),
-      node("look", "mcp-tool", { name: "look", desc: "Looks", input_schema: "" }, []),
+      node("start", "mcp-trigger", { name: "tools", type: "streamable_http", token: "" }, "look"),
+      node("look", "mcp-tool", { name: "look", desc: "Looks", input_schema: "" }),
     ],
   });
   assert.equal(error, undefined);
