@@ -140,12 +140,12 @@ json::Value JsonIn(std::string_view text) {
     return json::ParseStructure({block.data(), block.size()}).value_or(nullptr);
 }
 
-// A failure's reason is for the editor alone.
+// What tells more of failures is for the editor alone.
 const std::vector<std::string>& RecordKeys() {
     static const std::vector<std::string> keys = [] {
         const auto& all = json::KeysOf<workflows::AppRuntimeData>();
         std::vector<std::string> visible(all.begin(), all.end());
-        std::erase(visible, "reason");
+        std::erase_if(visible, [](std::string_view name) { return name == "reason" || name == "earlierError"; });
         return visible;
     }();
     return keys;
