@@ -371,23 +371,18 @@ test("whoever adds a server has it on the usual agent, and an agent says where t
   // An agent reads which form the choice has, and gets no server that there isn't.
   const { uid } = await owner.post("/v1/agent/create", { name: "Clerk", systemPrompt: "Count. ".repeat(100) });
   const choose = (mcpTools) => ["modify_agent", { uid, agent_json: JSON.stringify({ name: "Clerk", mcpTools }) }];
-  const { session } = await callTools(models, owner, [["get_agent", { uid }]]);
-  const calls = [
-    choose([`external#${old.id}`]),
-    choose([["external#new"]]),
-    choose([[`external#${old.id}`]]),
+  const looks = [
+    ["get_agent", { uid }],
     ["list_agents", {}],
     ["get_agent", { uid: "4711" }],
   ];
-  const { read: answers } = await callTools(models, owner, calls, { sessionId: session });
-  const expected = [
-    /a list of lists such as \[\[12\]/,
-    new RegExp(`external#${old.id}: old`),
-    /response":{/,
-    /"systemPrompt":"(Count\. ){28}Coun…/,
-    /there is nothing with the uid 4711/,
-  ];
+  const { session, read: found } = await callTools(models, owner, looks);
+  const choices = [choose([`external#${old.id}`]), choose([["external#new"]]), choose([[`external#${old.id}`]])];
+  const { read: answers } = await callTools(models, owner, choices, { sessionId: session });
+  const expected = [/a list of lists such as \[\[12\]/, new RegExp(`external#${old.id}: old`), /response":{/];
   answers.forEach((answer, at) => assert.match(answer, expected[at]));
+  assert.match(found[1], /"systemPrompt":"(Count\. ){28}Coun…/);
+  assert.match(found[2], /there is nothing with the uid 4711/);
   assert.deepEqual((await owner.get(`/v1/agent/${uid}`)).mcpTools, [[`external#${old.id}`]]);
 });
 

@@ -83,7 +83,9 @@ test("a message outlives the sign-in of its writer, and nobody else gets to see 
     await button("Sign in").click();
     await expectVisible(field());
   };
+  // The field of the conversation before would lose what is written in it now.
   await open("");
+  await page.reload();
   await expectVisible(field());
   await page.context().clearCookies();
   await send("For my eyes");
