@@ -87,16 +87,21 @@ test("only so many snippets are tried at once, and each ends when its caller has
   const folder = mkdtempSync(join(tmpdir(), "trials-"));
   chmodSync(folder, 0o777);
   t.after(() => rmSync(folder, { recursive: true }));
+  const answers = [];
   const calls = Array.from({ length: 16 }, () =>
     request(`http://127.0.0.1:${new URL(server.url).port}/v1/snippet/debug`, {
       method: "POST",
       headers: { Cookie: admin.cookie, Project: "0" },
     })
-      .on("error", () => {})
+      .on("response", (answer) => answer.on("data", (text) => answers.push(`${text}`)).on("error", () => {}))
+      .on("error", (error) => answers.push(error.message))
       .end(JSON.stringify({ language: "shell", code: `touch ${folder}/$$; sleep 50` })),
   );
   t.after(() => calls.forEach((call) => call.destroy()));
-  await until(() => readdirSync(folder).length === calls.length, "they don't begin");
+  await until(() => {
+    assert.deepEqual(answers, [], "one has ended already");
+    return readdirSync(folder).length === calls.length;
+  }, "they don't begin");
   const another = () => admin.post("/v1/snippet/debug", { language: "shell", code: "echo hello" });
   assert.equal((await another()).error?.code, "requestError.tooManyRequest");
 
