@@ -240,9 +240,10 @@ Command Runner::CommandWith(const Rights& rights, std::vector<std::string> argum
     if (::geteuid() != 0) Fail("EnableScriptUser is on, but only a server of root may switch users");
     command.user = identities_.GetLinuxUserId(rights.user);
     command.variables["HOME"] = command.ownFolders.front();
-    command.passwd = PasswdWith(fs::canonical(folder_ / "scratch") / kPasswd, *command.user, command.folder);
     // The first script of a large project may take long to get its files, and others wait until it has them.
     const std::lock_guard lock(giving_);
+    // Made once: a script that begins while its file is being replaced would find none.
+    command.passwd = PasswdWith(fs::canonical(folder_ / "scratch") / kPasswd, *command.user, command.folder);
     for (const fs::path& folder : command.ownFolders) GiveFolder(folder, *command.user, kFolderMode);
     return command;
 }
