@@ -9,9 +9,10 @@
 #include "base/log/log.h"
 
 // Read before main; the variable MALLOC_CONF overrides it. There are hundreds of threads, and an idle one keeps its
-// cache: so few arenas, and caches for small objects only. Huge pages would round every arena up to megabytes.
+// cache: so few arenas, and short caches for small objects only. Huge pages would round every arena up to megabytes.
 const char* malloc_conf =
-    "narenas:4,tcache_max:4096,thp:never,dirty_decay_ms:3000,muzzy_decay_ms:0,max_background_threads:1";
+    "narenas:4,tcache_max:4096,tcache_nslots_small_max:50,thp:never,dirty_decay_ms:3000,muzzy_decay_ms:0,max_"
+    "background_threads:1";
 
 void base::ReturnFreedMemoryInBackground() {
     bool on = true;
