@@ -111,7 +111,8 @@ test("with the runs and the workflow goes all that a customer has said and sent"
   // The agent still remembers it.
   age();
   await clean();
-  assert.deepEqual(shortened(traces()), ["llm_chat_history", "/chats/*/letter.txt", "/chats/*/work/1/work/note"]);
+  const note = join("/chats/*", "work", `${id}`, "work", "note");
+  assert.deepEqual(shortened(traces()), ["llm_chat_history", "/chats/*/letter.txt", note]);
   await ask("And now?");
   assert.match(JSON.stringify(models.questions.at(-1).messages), /planted letter/);
 
