@@ -16,11 +16,6 @@ using namespace std::chrono_literals;
 
 // A workflow that calls itself would grow without end.
 constexpr std::int64_t kMaxDepth = 50;
-// The extra time that a caller waits for the final save of a run that has ended within its timeout.
-constexpr auto kLastSaveGrace = 10s;
-// When the server ends: so long runs may still end, and after that be stored, before their callers are answered.
-constexpr auto kLastSteps = 300ms;
-constexpr auto kLastSave = 1s;
 
 // Undoes the start of a run beside an open one.
 struct AlreadyRunning {
@@ -37,8 +32,9 @@ Runs::Runs(storage::Databases& databases, workflows::Workflows& workflows, workf
       state_(state),
       flag_(flag),
       sender_(databases, background_),
-      waiters_(databases, *state.broadcast, background_),
+      waiters_(databases, *state.broadcast, background_, sender_),
       owned_(databases, state, background_, sender_, waiters_),
+      callers_(owned_, waiters_, sender_, background_),
       reader_(databases, definitions, state, owned_),
       dispatcher_(databases, definitions, state, flag, owned_, sender_) {}
 
@@ -47,13 +43,13 @@ Runs::~Runs() { End(); }
 void Runs::Start() {
     questions_ = state_.asks->Serve("run", [this](const std::string& body) { return AnswerQuestion(body); });
     dispatcher_.Start();
-    answer_unsaved_.emplace("answer callers of unsaved runs", 1s, [this](std::stop_token) { AnswerUnsaved(); });
+    callers_.Start();
 }
 
 void Runs::Interrupt() {
     if (!interrupted_.request_stop()) return;
     questions_.reset();
-    answer_unsaved_.reset();
+    callers_.Stop();
     dispatcher_.Stop();
     owned_.Interrupt();
 }
@@ -247,87 +243,19 @@ void Runs::AbortUnclearStart(const Run& run, std::function<void()> done) {
 std::string Runs::Call(StartRequest request, ResultHandler answer, std::chrono::milliseconds timeout) {
     const base::SteadyTime deadline = base::SteadyNow() + timeout;
     const RunPtr run = Accept(std::move(request));
-    run->callerDeadline = deadline;
+    run->caller.Wait(std::move(answer), deadline);
     if (!Keeps(*run)) {
         BeginOrAbort({&run, 1});
-        owned_.AwaitElsewhere(*run, std::move(answer));
+        waiters_.FollowElsewhere(*run);
         return run->Uid();
     }
-    run->answer = std::move(answer);
     const bool has_work = run->ledger.Open() > 0;
     owned_.Add(run);
     Accepted(*run);
     if (has_work) owned_.GetDriver().Drive(run, 0);
     else owned_.Close(run);
-
-    // Only quick steps ran in this thread, and most runs have ended with them: those need no timer of their own.
-    std::unique_lock lock(run->mutex);
-    const bool goes_on = !IsFinal(run->status);
-    lock.unlock();
-    if (goes_on && timeout != kNoTimeout) owned_.At(run, deadline, [this](const RunPtr& late) { OnTimeout(late); });
-    if (goes_on && answers_callers_) AnswerBeforeEnd(run);
+    callers_.Watch(run);
     return run->Uid();
-}
-
-// The timer of a run calls once, and one that has ended has none.
-void Runs::AnswerUnsaved() {
-    const base::SteadyTime now = base::SteadyNow();
-    for (const RunPtr& run : owned_.All())
-        if (run->callerDeadline != base::SteadyTime{} && run->callerDeadline < now) OnTimeout(run);
-}
-
-// The caller hears of the timeout once the stop is durable, since he may try again then.
-void Runs::OnTimeout(const RunPtr& run) {
-    std::unique_lock lock(run->mutex);
-    if (!run->answer) return;
-    const RunSignal stop{.project = run->Record().project, .uid = run->Uid(), .kind = std::string(RunSignal::kStop)};
-    const bool has_ended = IsFinal(run->status);
-    if (!has_ended && run->status != Status::Stopping) {
-        run->isLate = true;
-        lock.unlock();
-        WorkflowWarn(run->Uid(), "takes too long for its caller, stop it");
-        return owned_.Apply(run, {stop});
-    }
-    // Whatever has ended it is being saved, and then answers the caller.
-    if (base::SteadyNow() < (has_ended ? run->closedAt : run->callerDeadline) + kLastSaveGrace) return;
-    if (run->IsFast()) {
-        lock.unlock();
-        return owned_.AnswerCaller(*run);
-    }
-    const ResultHandler answer = std::exchange(run->answer, nullptr);
-    lock.unlock();
-    answer(Result::Unclear(run->Uid()));
-    // Another process may have taken the run over while this one was frozen.
-    if (!has_ended) sender_.SendUntilDone(stop);
-}
-
-void Runs::AnswerCallers() {
-    answers_callers_ = true;
-    waiters_.LimitWaits(kLastSteps);
-    background_.At(base::SteadyNow() + kLastSteps, [this] {
-        background_.Later([this] {
-            for (const RunPtr& run : owned_.All()) AnswerBeforeEnd(run);
-        });
-    });
-}
-
-void Runs::AnswerBeforeEnd(const RunPtr& run) {
-    const auto answer = [](Run& one, Result result) {
-        std::unique_lock lock(one.mutex);
-        const ResultHandler answer = std::exchange(one.answer, nullptr);
-        lock.unlock();
-        if (answer) answer(std::move(result));
-    };
-    std::unique_lock lock(run->mutex);
-    if (!run->answer) return;
-    const bool has_ended = IsFinal(run->status);
-    lock.unlock();
-    // One on "fast" ends here and now, so that nothing more comes of it after its caller has heard so.
-    if (run->IsFast()) return has_ended ? owned_.AnswerCaller(*run) : owned_.Drop(run);
-    owned_.At(run, base::SteadyNow() + kLastSave,
-              [answer](const RunPtr& unsaved) { answer(*unsaved, Result::Unclear(unsaved->Uid())); });
-    owned_.Save(
-        run, [this, run, answer] { background_.Later([run, answer] { answer(*run, Result::GoesOn(run->Uid())); }); });
 }
 
 void Runs::Await(const std::string& project, const std::string& uid, std::chrono::milliseconds timeout,
@@ -340,7 +268,7 @@ void Runs::Await(const std::string& project, const std::string& uid, std::chrono
     std::unique_lock lock(run->mutex);
     const bool has_ended = IsFinal(run->status);
     lock.unlock();
-    if (has_ended) owned_.AnswerCaller(*run);
+    if (has_ended) waiters_.Answer(*run);
 }
 
 }  // namespace runs

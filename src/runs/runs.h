@@ -11,6 +11,7 @@
 #include "runs/live/background.h"
 #include "runs/live/run.h"
 #include "runs/live/start_request.h"
+#include "runs/ownership/callers.h"
 #include "runs/ownership/dispatcher.h"
 #include "runs/ownership/owned_runs.h"
 #include "runs/ownership/signal_sender.h"
@@ -88,7 +89,7 @@ public:
 
     // Call while callers can still be reached: whoever waits for a run that outlasts the server soon hears what becomes
     // of it, and so does whoever starts one from now on. Otherwise he would take it for lost, and do things twice.
-    void AnswerCallers();
+    void AnswerCallers() { callers_.AnswerBeforeEnd(); }
 
     // The driver calls both at shutdown, while it can still be called. `Interrupt` stops claiming runs and tells
     // running steps to end early; `End` waits for pending saves and releases the open runs.
@@ -104,9 +105,6 @@ private:
     void Begin(std::span<const RunPtr> runs, const Write& also = {});
     void BeginOrAbort(std::span<const RunPtr> runs);
     void AbortUnclearStart(const Run& run, std::function<void()> done = {});
-    void AnswerUnsaved();
-    void AnswerBeforeEnd(const RunPtr& run);
-    void OnTimeout(const RunPtr& run);
     bool Control(RunSignal signal);
     std::string AnswerQuestion(const std::string& body);
 
@@ -121,12 +119,11 @@ private:
     SignalSender sender_;
     Waiters waiters_;
     OwnedRuns owned_;
+    Callers callers_;
     RunReader reader_;
     Dispatcher dispatcher_;
-    std::atomic<bool> answers_callers_ = false;
     std::stop_source interrupted_;
     state::Subscription questions_;
-    std::optional<base::PeriodicTask> answer_unsaved_;
 };
 
 }  // namespace runs

@@ -107,7 +107,7 @@ void Runs::MarkStopped(const std::string& uid) {
         run->status = Status::Stopping;
         run->MarkDirty();
     }
-    owned_.Save(run, [this, run] { background_.Later([this, run] { owned_.AnswerCaller(*run); }); });
+    owned_.SaveAndAnswer(run);
 }
 
 void Runs::StopChild(storage::Connection& connection, const InstanceKey& parent) {

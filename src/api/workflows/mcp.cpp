@@ -118,7 +118,7 @@ json::Object Identity() {
 // A run that produced its output counts as successful, whatever else happened to it. The cause of a failure may hold a
 // variable's value, so it is only for those who write the project's workflows, and for their agents.
 std::string FailureOf(const runs::Result& run, bool hears_causes) {
-    if (run.unclear) return run.error;
+    if (run.IsUnclear()) return run.error;
     if (!run.output.empty()) return {};
     if (!run.error.empty()) return hears_causes ? run.error : fmt::format("execution {} failed", run.uid);
     const bool was_stopped = run.status == runs::Status::Stop || run.status == runs::Status::Stopping;
@@ -260,7 +260,7 @@ void McpApi::Serve(const Caller& caller, const http::Request& http, const Reply&
 void McpApi::HandleToolRequest(runs::StartRequest request, const MCPResponse& response, bool hears_causes,
                                std::string too_late) {
     const auto answer = [response, hears_causes, too_late = std::move(too_late)](const runs::Result& run) {
-        const std::string failure = run.late ? too_late : FailureOf(run, hears_causes);
+        const std::string failure = run.IsLate() ? too_late : FailureOf(run, hears_causes);
         response.Tell(failure.empty() ? Readable(run.output) : failure, !failure.empty(), run.uid);
     };
     const std::int64_t workflow_id = request.workflow.id;

@@ -102,8 +102,8 @@ std::string LateAnswer(const runs::Result& run) {
 
 // The cause of a failure is for the workflow's author, who finds it by the uid.
 std::string AnswerOf(runs::Result run) {
-    if (run.late) return LateAnswer(run);
-    if (run.unclear) return ErrorBody(base::codes::kInternal, run.error);
+    if (run.IsLate()) return LateAnswer(run);
+    if (run.IsUnclear()) return ErrorBody(base::codes::kInternal, run.error);
     if (run.output.empty() && !run.error.empty())
         return ErrorBody(base::codes::kInternal, fmt::format("execution {} failed", run.uid));
     return std::move(run.output);

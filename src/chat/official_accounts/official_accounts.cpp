@@ -222,11 +222,11 @@ void OfficialAccounts::AwaitRun(const MessagePtr& message, const std::string& ui
 
 // What the person reads; "" when nobody waits for an answer.
 std::string OfficialAccounts::ReplyOf(const Message& message, const runs::Result& result) {
-    if (!result.late && !result.output.empty()) {
+    if (!result.IsLate() && !result.output.empty()) {
         const runs::RunPtr run = services_.runs.Reader().Load(message.account.project, result.uid);
         return run ? WithoutModelsMarkup(services_.runs.Reader(), *run, result.output) : result.output;
     }
-    const bool has_failed = result.late || result.status != runs::Status::Done;
+    const bool has_failed = result.IsLate() || result.status != runs::Status::Done;
     // Such as the news of a new follower.
     const bool is_event = message.row.msgType == "event";
     return has_failed && !is_event ? services_.texts("notice_run_failed") : "";
@@ -234,7 +234,7 @@ std::string OfficialAccounts::ReplyOf(const Message& message, const runs::Result
 
 void OfficialAccounts::ReplyByRun(const MessagePtr& message, const runs::Result& result) {
     // WeChat gets no answer, in 5 s or until the connection ends with the server. Then it sends the message again.
-    if (result.unclear) {
+    if (result.IsUnclear()) {
         timers_.At(message->receivedAt + kTimeToRepeat, [message] { message->caller.answer(kNoReply); });
         return;
     }
@@ -242,7 +242,7 @@ void OfficialAccounts::ReplyByRun(const MessagePtr& message, const runs::Result&
     const auto left =
         std::chrono::duration_cast<std::chrono::milliseconds>(message->receivedAt + kTimeToRepeat - base::SteadyNow());
     if (message->caller.hasLeft() && left > 0ms) {
-        if (result.late) AwaitRun(message, result.uid, left);
+        if (result.IsLate()) AwaitRun(message, result.uid, left);
         return message->caller.answer(kNoReply);
     }
     const std::string reply = ReplyOf(*message, result);
@@ -250,7 +250,7 @@ void OfficialAccounts::ReplyByRun(const MessagePtr& message, const runs::Result&
     if (reply.empty()) message->caller.answer(kNoReply);
     else Send(*message, TextReply(reply));
     // No later answer reaches him.
-    if (result.late) {
+    if (result.IsLate()) {
         base::log::Warning("weixin-official-account {} execute timeout, stop it", result.uid);
         services_.runs.StopExecution(message->account.project, result.uid);
     }

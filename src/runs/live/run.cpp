@@ -1,7 +1,5 @@
 #include "runs/live/run.h"
 
-#include <fmt/format.h>
-
 #include <algorithm>
 #include <bit>
 #include <utility>
@@ -33,24 +31,6 @@ std::int64_t Instance::Cost() const {
     if (startAt == base::Time{} || endAt == base::Time{}) return 0;
     // Negative if the machine's clock was set back meanwhile.
     return std::max<std::int64_t>((endAt - startAt).count(), 0);
-}
-
-Result Result::Unclear(const std::string& uid) {
-    return {.uid = uid,
-            .error = fmt::format("execution {} can't be stored at the moment: look later how it has ended", uid),
-            .unclear = true};
-}
-
-Result Result::GoesOn(const std::string& uid) {
-    return {.uid = uid,
-            .error = fmt::format("the server is ending: execution {} will go on, so look later how it has ended", uid),
-            .unclear = true};
-}
-
-Result Result::CutOff(const std::string& uid) {
-    return {.uid = uid,
-            .error = fmt::format("execution {} has ended with its server, before it was done", uid),
-            .unclear = true};
 }
 
 Run::Run(Execution execution, workflows::DefinitionPtr definition)
@@ -244,6 +224,14 @@ void Run::SetVariable(LocalVariableInst variable) {
 void Run::RestoreVariable(LocalVariableInst variable) {
     std::string name = variable.variableName;
     variables_.insert_or_assign(std::move(name), std::move(variable));
+}
+
+Result Run::CurrentResult() const {
+    Result result{.uid = Uid(), .status = status, .output = output, .error = error};
+    // Somebody has stopped it; a run that ends itself with a "stop" node has done what it should.
+    if (result.error.empty() && result.status != Status::Done && stop_ && stop_->stop_requested())
+        result.error = "the run was stopped";
+    return result;
 }
 
 std::stop_token Run::StopToken() {

@@ -11,6 +11,7 @@
 #include <string>
 #include <vector>
 
+#include "runs/live/caller_state.h"
 #include "runs/live/due_time.h"
 #include "runs/live/ledger.h"
 #include "runs/live/open_row.h"
@@ -27,24 +28,6 @@
 #include "workflows/document/definition.h"
 
 namespace runs {
-
-// What the caller of a run gets.
-struct Result {
-    std::string uid;
-    Status status = Status::Todo;
-    std::string output = {};
-    std::string error = {};
-    bool late = false;     // the caller's timeout expired first
-    bool unclear = false;  // the caller can't hear how the run ends; `error` says why
-
-    // Nobody can tell yet what of the run will be stored.
-    static Result Unclear(const std::string& uid);
-    // The server ends before the run, which goes on afterwards or in another process.
-    static Result GoesOn(const std::string& uid);
-    // The run was lost with its process.
-    static Result CutOff(const std::string& uid);
-};
-using ResultHandler = std::function<void(Result)>;
 
 // One pass of one node through a run.
 struct Instance {
@@ -171,12 +154,9 @@ public:
 
     // The node instance of another run that started this one. Set before it begins.
     std::optional<SubExecution> link;
-    // The callback of a caller that waits for the run. Called once: when the run's end or stop is durable, or when that
-    // takes too long.
-    ResultHandler answer;
-    base::SteadyTime callerDeadline;
-    bool isLate = false;        // it was stopped at that deadline
-    base::SteadyTime closedAt;  // when its last step had ended
+    CallerState caller;
+    // What those who wait hear at this moment.
+    Result CurrentResult() const;
     bool hasTimeLimit = false;  // a timer will end it
     // Cancelled when the run leaves memory, and empty (nullopt) from then on.
     std::optional<std::vector<Timers::Id>> timers{std::in_place};
@@ -197,7 +177,7 @@ public:
     // Whether that row is needed now. A "fast" run has one if others depend on knowing of it.
     bool NeedsOpenRow() const { return openRow.isRequired && !IsFinal(status); }
     OpenRun OpenRecord() const;
-    bool IsAwaitingFirstSave() const { return !openRow.exists && !answer; }
+    bool IsAwaitingFirstSave() const { return !openRow.exists && !caller.IsWaiting(); }
     // Whether the run is only waiting, and was completely saved before this moment.
     bool IsIdleSince(base::SteadyTime moment) const;
     DueTime NextWakeUp() const;  // not set when no instance has a wake-up time

@@ -167,7 +167,7 @@ void Dispatcher::SweepMemory() {
 // A run that only waits needs no memory.
 void Dispatcher::ReleaseIfIdle(const RunPtr& run, base::SteadyTime since) {
     std::unique_lock lock(run->mutex);
-    if (run->answer || run->Instances().size() > kMaxInstancesToRelease || !run->IsIdleSince(since) ||
+    if (run->caller.IsWaiting() || run->Instances().size() > kMaxInstancesToRelease || !run->IsIdleSince(since) ||
         run->HasUnsaved())
         return;
     const DueTime next = run->NextWakeUp();

@@ -15,8 +15,6 @@ using namespace std::chrono_literals;
 // How long an ended run that left no row can still be looked up.
 constexpr auto kEndedRunTtl = 30s;
 constexpr std::size_t kMaxUnsaved = 10'000;
-// The extra time in which the caller of a run may hear how it has ended elsewhere.
-constexpr auto kLastLook = 1s;
 
 bool LeavesRow(const Run& run) { return !run.IsFast() || run.IsTest() || run.Definition().Document().storeInDb; }
 
@@ -111,8 +109,12 @@ void OwnedRuns::Apply(const RunPtr& run, const std::vector<RunSignal>& signals) 
     if (effects->closes) return Close(run);
     for (const std::size_t instance : effects->queued) driver_->Post(run, instance);
     // What was queued will be saved anyway. The caller of a stopped run doesn't wait for its last steps.
-    if (effects->stops) Save(run, [this, run] { background_.Later([this, run] { AnswerCaller(*run); }); });
+    if (effects->stops) SaveAndAnswer(run);
     else if (effects->queued.empty()) Save(run);
+}
+
+void OwnedRuns::SaveAndAnswer(const RunPtr& run) {
+    Save(run, [this, run] { background_.Later([this, run] { waiters_.Answer(*run); }); });
 }
 
 void OwnedRuns::ApplyStored(const RunPtr& run) {
@@ -127,7 +129,7 @@ void OwnedRuns::Close(const RunPtr& run) {
         const std::lock_guard lock(run->mutex);
         if (run->IsDropped()) return;
         run->endAt = base::Now();
-        run->closedAt = base::SteadyNow();
+        run->caller.RunEnded(base::SteadyNow());
         if (run->startAt == base::Time{}) run->startAt = run->endAt;
         if (run->status == Status::Stopping) run->status = Status::Stop;
         else run->status = run->error.empty() ? Status::Done : Status::Error;
@@ -145,7 +147,7 @@ void OwnedRuns::Close(const RunPtr& run) {
     }
     if (leaves_nothing) return Closed(run);
     // The caller of a "fast" run doesn't wait for its row, unless the database has fallen far behind.
-    if (run->IsFast() && writer_.CountSaves() < kMaxUnsaved) AnswerCaller(*run);
+    if (run->IsFast() && writer_.CountSaves() < kMaxUnsaved) waiters_.Answer(*run);
     Save(run, [this, run] { Closed(run); });
 }
 
@@ -154,10 +156,10 @@ void OwnedRuns::Closed(const RunPtr& run) {
         WorkflowInfo(run->Uid(), "ended: {}, {} ms", Text(run->status), (run->endAt - run->startAt).count());
     // A waiting caller has received the result; otherwise somebody may ask for it a moment later. An agent asks for the
     // steps that have failed, too.
-    const bool has_heard_all = run->callerDeadline != base::SteadyTime{} && run->Record().agentDepth == 0;
+    const bool has_heard_all = run->caller.Now() != CallerState::Is::Absent && run->Record().agentDepth == 0;
     Forget(run, !LeavesRow(*run) && !has_heard_all);
     observers_.Notify(*run, [&](Observer& observer) { observer.Closed(*run); });
-    AnswerCaller(*run);
+    waiters_.Answer(*run);
     if (run->openRow.wasTakenUp) waiters_.Announce(run->Uid());
 }
 
@@ -176,49 +178,15 @@ void OwnedRuns::EndLink(storage::Connection& connection, const std::string& proj
     });
 }
 
-void OwnedRuns::AnswerCaller(Run& run) {
-    std::unique_lock lock(run.mutex);
-    const ResultHandler answer = std::exchange(run.answer, nullptr);
-    if (!answer && waiters_.IsEmpty()) return;
-    Result result{.uid = run.Uid(), .status = run.status, .output = run.output, .error = run.error};
-    result.late = run.isLate && (run.status == Status::Stop || run.status == Status::Stopping);
-    // Somebody has stopped it; a run that ends itself with a "stop" node has done what it should.
-    if (result.error.empty() && result.status != Status::Done && run.StopToken().stop_requested())
-        result.error = "the run was stopped";
-    lock.unlock();
-    waiters_.Tell(result);
-    if (answer) answer(std::move(result));
-}
-
-void OwnedRuns::AwaitElsewhere(const Run& run, ResultHandler answer) {
-    const std::string& project = run.Record().project;
-    // For a run that can't be stopped: it has ended by now, or was never stored.
-    const auto look_again = [this, project, answer](const std::string& uid) {
-        waiters_.Add(project, uid, base::SteadyNow() + kLastLook, [answer](Result result) {
-            answer(result.late ? Result::Unclear(result.uid) : std::move(result));
-        });
-    };
-    waiters_.Add(project, run.Uid(), run.callerDeadline, [this, project, answer, look_again](Result result) {
-        if (!result.late) return answer(std::move(result));
-        sender_.SendUntilDone({.project = project, .uid = result.uid, .kind = std::string(RunSignal::kStop)},
-                              [answer, look_again, result](bool is_stored) {
-                                  if (is_stored) answer(result);
-                                  else look_again(result.uid);
-                              });
-    });
-}
-
 void OwnedRuns::Drop(const RunPtr& run) {
     SaveState::Callbacks discarded;
     std::unique_lock lock(run->mutex);
     discarded = run->Drop();
-    ResultHandler answer = std::exchange(run->answer, nullptr);
     const bool has_rows = run->isStored;
     lock.unlock();
     Forget(run);
-    if (!answer) return;
-    if (has_rows) AwaitElsewhere(*run, std::move(answer));
-    else answer(Result::CutOff(run->Uid()));
+    if (has_rows) waiters_.FollowElsewhere(*run);
+    else Waiters::AnswerCaller(*run, Result::CutOff(run->Uid()));
 }
 
 void OwnedRuns::Forget(const RunPtr& run, bool keep_a_while) {

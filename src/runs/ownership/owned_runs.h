@@ -79,10 +79,8 @@ public:
     void ApplyStored(const RunPtr& run);
     // Calls back on a worker thread; not at all once the run has left this process's memory.
     void At(const RunPtr& run, base::SteadyTime moment, std::function<void(const RunPtr&)> call);
-    // Tells those who wait for the run how it stands. Does nothing when they were told already.
-    void AnswerCaller(Run& run);
-    // For the caller of a run that another process has: a timeout stops the run.
-    void AwaitElsewhere(const Run& run, ResultHandler answer);
+    // Tells those who wait for the run how it stands, once that is durable.
+    void SaveAndAnswer(const RunPtr& run);
     // The run goes on elsewhere, or nowhere until something wakes it: its steps here end, and observers aren't told.
     void Drop(const RunPtr& run);
     // Removes a run that has ended or was dropped. One that leaves no row can still be looked up for a while.

@@ -7,12 +7,15 @@ namespace runs {
 namespace {
 
 constexpr std::chrono::milliseconds kPollInterval{100};
+// The extra time in which the caller of a run may hear how it has ended elsewhere.
+constexpr std::chrono::seconds kLastLook{1};
 const std::string kChannel = "run_end";
 
 }  // namespace
 
-Waiters::Waiters(storage::Databases& databases, state::Broadcast& broadcast, Background& background)
-    : databases_(databases), broadcast_(broadcast), background_(background) {
+Waiters::Waiters(storage::Databases& databases, state::Broadcast& broadcast, Background& background,
+                 SignalSender& sender)
+    : databases_(databases), broadcast_(broadcast), background_(background), sender_(sender) {
     ends_ = broadcast.Subscribe(kChannel, [this](const std::string& uid) { OnAnnounced(uid); });
     poll_.emplace("poll awaited runs", kPollInterval, [this](std::stop_token) { LookAtAll(); });
 }
@@ -20,6 +23,49 @@ Waiters::Waiters(storage::Databases& databases, state::Broadcast& broadcast, Bac
 void Waiters::Stop() {
     ends_.reset();
     poll_.reset();
+}
+
+void Waiters::Answer(Run& run) {
+    std::unique_lock lock(run.mutex);
+    // A run that has ended by itself before the stop reached it has a result.
+    const bool is_late =
+        run.caller.Now() == CallerState::Is::Late && (run.status == Status::Stop || run.status == Status::Stopping);
+    const ResultHandler answer = run.caller.Answer();
+    if (!answer && IsEmpty()) return;
+    Result result = run.CurrentResult();
+    lock.unlock();
+    Tell(result);
+    if (is_late) result.is = Result::Is::Late;
+    if (answer) answer(std::move(result));
+}
+
+void Waiters::AnswerCaller(Run& run, Result result) {
+    std::unique_lock lock(run.mutex);
+    const ResultHandler answer = run.caller.Answer();
+    lock.unlock();
+    if (answer) answer(std::move(result));
+}
+
+void Waiters::FollowElsewhere(Run& run) {
+    std::unique_lock lock(run.mutex);
+    const base::SteadyTime deadline = run.caller.Deadline();
+    const ResultHandler answer = run.caller.MoveElsewhere();
+    lock.unlock();
+    if (!answer) return;
+    const std::string& project = run.Record().project;
+    // For a run that can't be stopped: it has ended by now, or was never stored.
+    const auto look_again = [this, project, answer](const std::string& uid) {
+        Add(project, uid, base::SteadyNow() + kLastLook,
+            [answer](Result result) { answer(result.IsLate() ? Result::Unclear(result.uid) : std::move(result)); });
+    };
+    Add(project, run.Uid(), deadline, [this, project, answer, look_again](Result result) {
+        if (!result.IsLate()) return answer(std::move(result));
+        sender_.SendUntilDone({.project = project, .uid = result.uid, .kind = std::string(RunSignal::kStop)},
+                              [answer, look_again, result](bool is_stored) {
+                                  if (is_stored) answer(result);
+                                  else look_again(result.uid);
+                              });
+    });
 }
 
 void Waiters::Add(const std::string& project, const std::string& uid, base::SteadyTime deadline, ResultHandler answer) {
@@ -57,7 +103,7 @@ void Waiters::OnDeadline(const Key& key) {
     const bool server_ends = rest_.has_value();
     lock.unlock();
     if (server_ends) waiter.mapped().answer(Result::GoesOn(key.first));
-    else waiter.mapped().answer({.uid = key.first, .status = Status::Doing, .late = true});
+    else waiter.mapped().answer({.uid = key.first, .status = Status::Doing, .is = Result::Is::Late});
 }
 
 void Waiters::LimitWaits(std::chrono::milliseconds rest) {

@@ -11,23 +11,31 @@
 #include "base/workers.h"
 #include "runs/live/background.h"
 #include "runs/live/run.h"
+#include "runs/ownership/signal_sender.h"
 #include "state/broadcast.h"
 #include "storage/database.h"
 
 namespace runs {
 
-// Callers who wait for runs that any process may end. They hold no thread: a broadcast tells of an end, and one
-// periodic query for all of them makes up for broadcasts that got lost.
+// Tells people and programs how the runs stand for which they wait: those who have started a run of this process, and
+// those who wait for runs that any process may end. They hold no thread: a broadcast tells of an end, and one periodic
+// query for all of them makes up for broadcasts that got lost.
 class Waiters {
 public:
-    Waiters(storage::Databases& databases, state::Broadcast& broadcast, Background& background);
+    Waiters(storage::Databases& databases, state::Broadcast& broadcast, Background& background, SignalSender& sender);
+
+    // Tells all who wait for this run how it stands. Does nothing when they were told already.
+    void Answer(Run& run);
+    // Tells its caller this instead.
+    static void AnswerCaller(Run& run, Result result);
+    // The run goes on in another process, or nowhere until something wakes it. Its caller waits on, and a timeout stops
+    // the run.
+    void FollowElsewhere(Run& run);
 
     // `answer` is called once: with the run's result, or with a late one at the deadline.
     void Add(const std::string& project, const std::string& uid, base::SteadyTime deadline, ResultHandler answer);
     bool IsEmpty() const { return count_ == 0; }
 
-    // Delivers the result of a run of this process to its waiters.
-    void Tell(const Result& result);
     // Tells the other processes that a run has ended here.
     void Announce(const std::string& uid);
     // The server ends: nobody waits longer than this any more, and then hears that his run goes on.
@@ -42,6 +50,7 @@ private:
     };
     using Key = std::pair<std::string, std::uint64_t>;  // the run's uid, and a number of the waiter's own
 
+    void Tell(const Result& result);
     void OnDeadline(const Key& key);
     void OnAnnounced(const std::string& uid);
     void LookAtAll();
@@ -50,6 +59,7 @@ private:
     storage::Databases& databases_;
     state::Broadcast& broadcast_;
     Background& background_;
+    SignalSender& sender_;
     std::mutex mutex_;
     std::map<Key, Waiter> waiters_;
     std::uint64_t added_ = 0;

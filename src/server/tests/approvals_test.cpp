@@ -100,7 +100,7 @@ TEST_P(Approvals, TheRuleDecidesAndTheRunFollows) {
     const std::string all = Ask({"ann", "bob"}, "All");
     ASSERT_TRUE(IsAsked(all, 2));
     EXPECT_EQ(Vote(Votes(all)[0], -1), "");
-    EXPECT_TRUE(End(all, 300ms).late);
+    EXPECT_TRUE(End(all, 300ms).IsLate());
     EXPECT_EQ(Vote(Votes(all)[0], 1), "");
     EXPECT_EQ(Vote(Votes(all)[1], 1), "");
     EXPECT_EQ(End(all).output, "approved");
@@ -159,7 +159,7 @@ TEST_P(Approvals, EachPassOfALoopAsksAnew) {
     ASSERT_TRUE(IsAsked(uid, 1));
     EXPECT_EQ(Vote(Votes(uid)[0], 1), "");
     ASSERT_TRUE(IsAsked(uid, 2));
-    EXPECT_TRUE(End(uid, 200ms).late);
+    EXPECT_TRUE(End(uid, 200ms).IsLate());
     EXPECT_EQ(Vote(Votes(uid)[1], -1), "");
     EXPECT_EQ(End(uid).output, "rejected");
 }

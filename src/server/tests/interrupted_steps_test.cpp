@@ -62,7 +62,7 @@ TEST_P(InterruptedSteps, AreLeftToTheNextProcessWhenTheServerEnds) {
     const std::string uid = StartWork();
     services_->assembly.agents.Stop();
     ASSERT_TRUE(Eventually([&] { return at_work_ == 0; }));
-    EXPECT_TRUE(End(uid, 200ms).late);
+    EXPECT_TRUE(End(uid, 200ms).IsLate());
     Restart();
     const runs::Result end = End(uid);
     EXPECT_EQ(end.status, runs::Status::Error);

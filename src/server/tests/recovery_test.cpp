@@ -104,7 +104,7 @@ TEST_F(Recovery, ARunThatHasAnotherOwnerIsStoppedWhenItsCallerGetsATimeout) {
     const workflows::WorkflowData document = Document(runs::kStandard, "interval", {{"interval", 3600}});
     std::promise<bool> late;
     const std::string uid = services_->runs.Call(
-        StartOf(document, document.engine), [&](const runs::Result& result) { late.set_value(result.late); }, 300ms);
+        StartOf(document, document.engine), [&](const runs::Result& result) { late.set_value(result.IsLate()); }, 300ms);
     const runs::RunPtr run = services_->runs.Owned().Find(uid);
     ASSERT_TRUE(run && services_->runs.Owned().SaveNow(run));
     services_->assembly.databases->Main().Write([](storage::Connection& connection) {
@@ -131,7 +131,7 @@ TEST_F(Recovery, ACallerWhoseTimeIsOverHearsHowTheRunHasEndedInAnotherProcess) {
     });
     const runs::Result result = answer.get_future().get();
     EXPECT_EQ(result.output, "tea");
-    EXPECT_FALSE(result.late || result.unclear);
+    EXPECT_FALSE(result.IsLate() || result.IsUnclear());
 }
 
 TEST_F(Recovery, ARunFromBeforeThereWereOwnersGoesOn) {

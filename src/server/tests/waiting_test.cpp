@@ -114,7 +114,7 @@ TEST_P(Waiting, EachPassOfALoopWaitsForItsOwnVote) {
     EXPECT_TRUE(Vote(uid, 0));
     ASSERT_TRUE(IsAsked(uid, 1));
     EXPECT_FALSE(Vote(uid, 0));
-    EXPECT_TRUE(End(uid, 200ms).late);
+    EXPECT_TRUE(End(uid, 200ms).IsLate());
     EXPECT_TRUE(Vote(uid, 1));
     EXPECT_EQ(End(uid).status, runs::Status::Done);
     EXPECT_FALSE(Vote(uid, 1));
@@ -221,7 +221,7 @@ TEST_P(Waiting, ASignalInTheMainDatabaseReachesARunInAShard) {
     });
     // Any wake-up ends this node's wait.
     const std::string uid = Start({Node("clock", "interval", {}, {{"interval", 3600}})});
-    EXPECT_TRUE(End(uid, 500ms).late);
+    EXPECT_TRUE(End(uid, 500ms).IsLate());
     Database().Write([&](storage::Connection& connection) { services_->runs.Signal(connection, {"p", uid, "clock"}); });
     EXPECT_EQ(End(uid).status, runs::Status::Done);
     EXPECT_TRUE(Eventually([&] {
