@@ -18,6 +18,9 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto kReadTimeout = 5s;
+// A process that is alive has answered by then, unless much is asked of it. For one that isn't, no more than one thread
+// waits any longer.
+constexpr auto kUsualAnswer = 1s;
 
 // A question to the process that has a "fast" run is a signal, or one of these in its place.
 constexpr std::string_view kReadRecord = "record";
@@ -187,6 +190,15 @@ std::string RunReader::AskAcceptor(const RunSignal& question) {
                          if (failure) answered->set_exception(std::move(failure));
                          else answered->set_value(std::move(answer));
                      });
+    if (future.wait_for(kUsualAnswer) == std::future_status::ready) return future.get();
+    std::unique_lock lock(mutex_);
+    if (!awaited_.insert(acceptor->id).second)
+        throw base::Error(base::codes::kNotReady, "the process that has this run doesn't answer");
+    lock.unlock();
+    future.wait();
+    lock.lock();
+    awaited_.erase(acceptor->id);
+    lock.unlock();
     return future.get();
 }
 

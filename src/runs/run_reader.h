@@ -2,7 +2,9 @@
 
 #include <cstdint>
 #include <functional>
+#include <mutex>
 #include <optional>
+#include <set>
 #include <string>
 
 #include "runs/live/run.h"
@@ -52,6 +54,8 @@ private:
     workflows::Definitions& definitions_;
     state::Bundle& state_;
     OwnedRuns& owned_;
+    std::mutex mutex_;
+    std::set<std::int64_t> awaited_;  // the members for whose answer a thread waits longer than usual
 };
 
 }  // namespace runs

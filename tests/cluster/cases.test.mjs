@@ -104,6 +104,26 @@ test('a "fast" test run on "crontab" is read and stopped through other processes
   assert.equal(hits(uid, "after"), 0);
 });
 
+test("who reads such a run while its process is frozen hears so soon, but for one of all readers", async () => {
+  const document = documentOf([["start-trigger"], held("work")], "fast");
+  const { uid } = await through(crontab).post("/v1/workflow/test", document);
+  await reached(uid, "work");
+  crontab.freeze();
+  try {
+    const read = async () => {
+      const began = Date.now();
+      await person(worker).post("/v1/execution/result", { uid });
+      return Date.now() - began;
+    };
+    const waits = (await Promise.all(Array.from({ length: 10 }, read))).sort((one, other) => one - other);
+    assert.ok(waits[8] < 4000, `the readers waited ${waits} ms`);
+  } finally {
+    crontab.thaw();
+  }
+  peer.release(`/${uid}/work`);
+  assert.equal(await statusOf(uid), "done");
+});
+
 test("a workflow that forbids repeats starts once, though all processes are asked at once", async () => {
   const { id } = await save([["crontab", { expr: "0 0 0 29 2 *", allow_repeated: false }], held("work")]);
   for (let round = 0; round < 3; ++round) {
