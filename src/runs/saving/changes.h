@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 #include <optional>
 #include <stdexcept>
 #include <string>
@@ -29,7 +30,9 @@ class Changes {
 public:
     // Takes them from the run, which the caller has locked, together with the steps that wait for this save.
     // `is_sqlite` says which database they are for.
-    Changes(Run& run, base::UidGenerator& uids, bool is_sqlite);
+    static std::shared_ptr<Changes> TakeFrom(Run& run, base::UidGenerator& uids, bool is_sqlite) {
+        return std::shared_ptr<Changes>(new Changes(run, uids, is_sqlite));
+    }
 
     bool IsEmpty() const { return is_empty_; }
     // Whether they are all of a run that has no rows yet and needs none in `open_run`.
@@ -59,6 +62,7 @@ private:
         DueTime after;
     };
 
+    Changes(Run& run, base::UidGenerator& uids, bool is_sqlite);
     void TakeInstance(Run& run, std::size_t number, std::string_view data, base::UidGenerator& uids);
     bool PassFence(storage::Connection& connection, bool again);
     bool TouchExecution(storage::Connection& connection) const;

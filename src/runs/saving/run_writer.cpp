@@ -103,7 +103,7 @@ bool RunWriter::SaveNow(const RunPtr& run, std::stop_token stop, std::chrono::mi
 RunWriter::ChangesPtr RunWriter::Take(Run& run) {
     const std::lock_guard lock(run.mutex);
     // Dropping a run cancels its instances in memory only: that must never be stored.
-    return run.IsDropped() ? nullptr : std::make_shared<Changes>(run, uids_, is_sqlite_);
+    return run.IsDropped() ? nullptr : Changes::TakeFrom(run, uids_, is_sqlite_);
 }
 
 void RunWriter::Submit(const RunPtr& run, const ChangesPtr& changes, Tries tries) {
