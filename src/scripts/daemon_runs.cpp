@@ -2,9 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <algorithm>
-#include <utility>
-
 #include "base/network/addresses.h"
 #include "base/sleep.h"
 #include "scripts/runner.h"
@@ -32,13 +29,8 @@ std::string LocalIp() {
     return address.empty() ? "127.0.0.1" : address;
 }
 
-std::chrono::milliseconds RestartPause::AfterFailure(Duration ran) {
-    if (ran > kLongest) next_ = kShortest;
-    return std::exchange(next_, std::min(next_ * 2, kLongest));
-}
-
-std::chrono::milliseconds RestartPause::AfterSuccess(Duration ran) {
-    next_ = kShortest;
+base::Backoff::Pause RestartPause::AfterSuccess(Duration ran) {
+    backoff_ = kBackoff;
     return ran < kShortest ? kShortest : std::chrono::seconds(0);
 }
 

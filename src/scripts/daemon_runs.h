@@ -5,6 +5,7 @@
 #include <stop_token>
 #include <string>
 
+#include "base/backoff.h"
 #include "state/locks.h"
 #include "storage/database.h"
 #include "storage/record.h"
@@ -20,14 +21,14 @@ class RestartPause {
 public:
     using Duration = std::chrono::steady_clock::duration;
 
-    std::chrono::milliseconds AfterFailure(Duration ran);
-    std::chrono::milliseconds AfterSuccess(Duration ran);
+    base::Backoff::Pause AfterFailure(Duration ran) { return backoff_.NextAfter(ran); }
+    base::Backoff::Pause AfterSuccess(Duration ran);
 
 private:
     static constexpr std::chrono::seconds kShortest{1};
-    static constexpr std::chrono::seconds kLongest{60};
+    static constexpr base::Backoff kBackoff{kShortest, std::chrono::seconds(60)};
 
-    std::chrono::seconds next_ = kShortest;
+    base::Backoff backoff_ = kBackoff;
 };
 
 // One run of the script of a daemon node, which belongs to an execution.

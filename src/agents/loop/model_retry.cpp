@@ -6,6 +6,7 @@
 
 #include "agents/loop/stream_sanitizer.h"
 #include "ai/models/model_error.h"
+#include "base/backoff.h"
 #include "base/error.h"
 #include "base/log/log.h"
 #include "base/reason.h"
@@ -57,7 +58,8 @@ ai::Completion CallLLMWithRetry(const std::function<ai::Completion()>& attempt,
         return tries == kMaxTries || stop.stop_requested() || (has_streamed && has_streamed());
     };
     std::optional<ai::StreamUsage> usage;  // of all attempts
-    for (int tries = 1;; ++tries, pause *= 2) {
+    base::Backoff backoff(pause, kMaxWait);
+    for (int tries = 1;; ++tries) {
         std::string reason;
         std::chrono::seconds wanted{0};
         try {
@@ -79,9 +81,9 @@ ai::Completion CallLLMWithRetry(const std::function<ai::Completion()>& attempt,
             reason = error.what();
             wanted = error.retryAfter;
         }
-        const auto wait = std::max<std::chrono::milliseconds>(pause, wanted);
-        base::log::Warning("[agent] llm call failed (attempt {}/{}), retry in {}ms: {}", tries, kMaxTries, wait.count(),
-                           reason);
+        const auto wait = std::max<base::Backoff::Pause>(backoff.Next(), wanted);
+        base::log::Warning("[agent] llm call failed (attempt {}/{}), retry in {}ms: {}", tries, kMaxTries,
+                           wait / std::chrono::milliseconds(1), reason);
         if (wanted.count() > 0 && on_wait) on_wait(wanted);
         base::Sleep(wait, stop);
     }

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <set>
 
+#include "base/backoff.h"
 #include "base/error.h"
 #include "base/log/log.h"
 #include "base/sleep.h"
@@ -86,7 +87,8 @@ void Connections::Follow() {
 void Connections::Listen(Platform& platform, const Bot& bot, const std::stop_token& stop) {
     pthread_setname_np(pthread_self(), "chat bot");
     std::string problem;
-    for (auto pause = kFirstPause; !stop.stop_requested(); pause = std::min(2 * pause, kMaxPause)) {
+    base::Backoff backoff(kFirstPause, kMaxPause);
+    while (!stop.stop_requested()) {
         const auto begin = std::chrono::steady_clock::now();
         std::string failure;
         try {
@@ -95,7 +97,7 @@ void Connections::Listen(Platform& platform, const Bot& bot, const std::stop_tok
             failure = error.what();
         }
         if (stop.stop_requested()) break;
-        if (std::chrono::steady_clock::now() - begin > kMaxPause) pause = kFirstPause;
+        const auto pause = backoff.NextAfter(std::chrono::steady_clock::now() - begin);
         if (!failure.empty() && failure != problem)
             base::log::Error("[{}] the bot {} can't listen, trying again: {}", platform.key, bot.credentialId, failure);
         problem = failure;

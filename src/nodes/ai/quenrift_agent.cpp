@@ -14,6 +14,7 @@
 #include "ai/bundle.h"
 #include "ai/models/bot_message.h"
 #include "ai/models/completions.h"
+#include "base/backoff.h"
 #include "base/files/paths.h"
 #include "base/text/values.h"
 #include "chat/bots/chat_texts.h"
@@ -36,8 +37,7 @@ using namespace std::chrono_literals;
 
 // So long an answer waits for its chat, with longer and longer pauses between the attempts.
 constexpr auto kMaxOutage = 1h;
-constexpr auto kMinPause = 2s;
-constexpr auto kMaxPause = 1min;
+constexpr base::Backoff kBackoff(2s, 1min);
 
 // What the agent has yet to say in its chat.
 struct Unsent {
@@ -212,7 +212,7 @@ private:
         // The end of the server may have cut off the last attempt.
         const base::Time end = TimedOut() ? now + kMaxOutage : Instance().deadline.time;
         if (!has_worked_) Warn("the answer has to wait for the chat: " + reason);
-        const auto pause = std::clamp<std::chrono::milliseconds>(kMaxOutage - (end - now), kMinPause, kMaxPause);
+        const auto pause = kBackoff.ForAge(kMaxOutage - (end - now));
         return Wait(With(std::move(output), unsent), TimedOut() ? end : base::Time()).AgainAt(now + pause);
     }
 

@@ -9,6 +9,7 @@
 #include "accounts/messages/messages.h"
 #include "accounts/projects/projects.h"
 #include "accounts/users.h"
+#include "base/backoff.h"
 #include "base/network/addresses.h"
 #include "chat/bots/bots.h"
 #include "chat/bundle.h"
@@ -33,8 +34,8 @@ using workspace::RespData;
 using namespace workspace::approval_status;
 using namespace std::chrono_literals;
 
-constexpr auto kMinPause = 5s;
-constexpr auto kMaxPause = 1min;
+// Before somebody whom the bot couldn't ask is asked again.
+constexpr base::Backoff kBackoff(5s, 1min);
 
 // Waits until people have approved or rejected something, or its time is over. Its first step stores whom it asks; a
 // bot asks them in the next one.
@@ -152,7 +153,7 @@ private:
     // The longer somebody has waited for the question, the less often it is tried.
     static base::Time NextAttempt(const workspace::Approval& approval) {
         const base::Time now = base::Now();
-        return now + std::clamp<std::chrono::milliseconds>(now - approval.createAt, kMinPause, kMaxPause);
+        return now + kBackoff.ForAge(now - approval.createAt);
     }
 
     engine::Outcome Ask(const std::vector<std::string>& users) const {

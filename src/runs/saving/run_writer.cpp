@@ -12,8 +12,6 @@ using namespace std::chrono_literals;
 
 // A save is retried indefinitely during an outage, since the run can't go on without it. Only data that the database
 // rejects is given up.
-constexpr std::chrono::milliseconds kFirstPause = 100ms;
-constexpr std::chrono::milliseconds kMaxPause = 1s;
 constexpr int kMaxRefusals = 3;
 constexpr int kTriesPerLogLine = 60;
 
@@ -146,7 +144,7 @@ void RunWriter::Retry(const RunPtr& run, const ChangesPtr& changes, Tries tries,
     const bool is_too_large = failure.reason.code == "too_large_to_store";
     if (tries.failed % kTriesPerLogLine == 0)
         WorkflowError(run->Uid(), "the run can't be stored{}: {}", is_too_large ? "" : ", trying again", failure.words);
-    auto pause = std::min(kMaxPause, kFirstPause * (1 << std::min(tries.failed, 10)));
+    auto pause = tries.backoff.Next();
     ++tries.failed;
     if (failure.kind == Failure::Kind::Refusal) ++tries.refused;
     if (is_too_large) {

@@ -11,6 +11,7 @@
 #include <string>
 #include <vector>
 
+#include "base/backoff.h"
 #include "base/uid.h"
 #include "runs/live/background.h"
 #include "runs/live/run.h"
@@ -53,6 +54,7 @@ private:
     struct Tries {
         int failed = 0;
         int refused = 0;  // those of them that were no outage
+        base::Backoff backoff{std::chrono::milliseconds(100), std::chrono::seconds(1)};
     };
 
     ChangesPtr Take(Run& run);

@@ -2,13 +2,13 @@
 
 #include <unistd.h>
 
-#include <algorithm>
 #include <chrono>
 #include <csignal>
 #include <ranges>
 #include <set>
 #include <thread>
 
+#include "base/backoff.h"
 #include "scripts/processes/proc.h"
 
 namespace scripts {
@@ -60,8 +60,8 @@ void ProcessTracker::EndAllOf(std::optional<pid_t> wanted) {
     // Those that nobody has reaped yet. They start no more processes.
     std::set<pid_t> ended;
     if (wanted && InfoOf(*wanted).value_or(ProcessInfo()).hasEnded) ended.insert(*wanted);
-    int scans = 1;
-    for (std::chrono::microseconds pause = 200us; scans > 0 && Clock::now() < deadline; --scans) {
+    base::Backoff backoff(200us, 10ms);
+    for (int scans = 1; scans > 0 && Clock::now() < deadline; --scans) {
         bool must_wait = false;
         // At once, or processes that only start another and end would always be gone by then.
         Scan([&](pid_t script, pid_t process) {
@@ -74,9 +74,7 @@ void ProcessTracker::EndAllOf(std::optional<pid_t> wanted) {
             if (Kill(process, *info)) must_wait = true;
             else ended.insert(process);
         });
-        if (!must_wait) continue;
-        std::this_thread::sleep_for(pause);
-        pause = std::min<std::chrono::microseconds>(pause * 2, 10ms);
+        if (must_wait) std::this_thread::sleep_for(backoff.Next());
     }
 }
 

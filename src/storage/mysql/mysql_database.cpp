@@ -3,6 +3,7 @@
 #include <random>
 #include <thread>
 
+#include "base/backoff.h"
 #include "base/workers.h"
 #include "storage/callbacks.h"
 #include "storage/database.h"
@@ -21,11 +22,10 @@ constexpr std::size_t kMaxConnections = 250;  // for each pool
 constexpr int kMaxLater = 12;
 constexpr std::chrono::seconds kTimeout(30);
 
-// Back-off, so that jobs that conflicted don't collide again at once.
-void Pause(int attempt) {
+// Any part of it, so that jobs that conflicted don't collide again at once.
+void SleepWithin(std::chrono::microseconds pause) {
     thread_local std::minstd_rand random(std::random_device{}());
-    const int max = 1 << std::min(attempt, 6);
-    std::this_thread::sleep_for(std::chrono::microseconds(random() % (1000 * max)));
+    std::this_thread::sleep_for(std::chrono::microseconds(random()) % pause);
 }
 
 class MysqlDatabase final : public Database {
@@ -88,7 +88,8 @@ private:
     void Repeat(MysqlPool& pool, const Job& job, bool writing) {
         const auto deadline = Clock::now() + kTimeout;
         bool together = true;
-        for (int attempt = 1, broken = 0;; ++attempt) {
+        base::Backoff backoff(std::chrono::milliseconds(2), std::chrono::milliseconds(64));
+        for (int broken = 0;;) {
             MysqlPool::PooledConnection connection(pool);
             connection->SetSplitting(GetSplitting());
             connection->SendRowsTogether(writing && together);
@@ -107,7 +108,7 @@ private:
                 if (Clock::now() > deadline) throw;
                 together = together && loss != MysqlConnection::Loss::Together;
             }
-            Pause(attempt);
+            SleepWithin(backoff.Next());
         }
     }
 

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/backoff.h"
 #include "base/error.h"
 #include "base/log/log.h"
 #include "base/sleep.h"
@@ -17,8 +18,7 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-constexpr std::chrono::milliseconds kFirstPause = 500ms;
-constexpr std::chrono::milliseconds kMaxPause = 10s;
+constexpr base::Backoff kBackoff(500ms, 10s);
 // One commit for so many messages: more would only make the first of them wait.
 constexpr std::size_t kMaxBatch = 256;
 constexpr std::size_t kMaxBatchBytes = 4 << 20;
@@ -61,7 +61,8 @@ bool Listener::IsSet(const std::atomic<bool>& flag, std::chrono::milliseconds wa
 
 void Listener::Run(const std::stop_token& stop) {
     pthread_setname_np(pthread_self(), "listener");
-    for (auto pause = kFirstPause; !stop.stop_requested(); pause = std::min(2 * pause, kMaxPause)) {
+    base::Backoff backoff = kBackoff;
+    while (!stop.stop_requested()) {
         const auto begin = Clock::now();
         try {
             transport_.Listen(*this);
@@ -73,8 +74,7 @@ void Listener::Run(const std::stop_token& stop) {
         } catch (const std::exception& error) {
             Failed(error.what());
         }
-        if (Clock::now() - begin > kMaxPause) pause = kFirstPause;
-        base::Sleep(pause, stop);
+        base::Sleep(backoff.NextAfter(Clock::now() - begin), stop);
     }
     base::log::Info("[{}] workflow {} listens no more", target_.kind, target_.workflowId);
 }
@@ -152,11 +152,10 @@ std::size_t Listener::StartRuns(std::span<const std::string> messages) {
     std::size_t done = 0;
     std::size_t alone = 0;  // so many of the next messages go one by one, since one of them was refused
     int refusals = 0;
-    auto pause = kFirstPause;
+    base::Backoff backoff = kBackoff;
     const auto fail = [&](const base::Error& error) {
         Failed(WithCause(error));
-        base::Sleep(pause, stop_);
-        pause = std::min(2 * pause, kMaxPause);
+        base::Sleep(backoff.Next(), stop_);
         return stop_.stop_requested();
     };
     while (done < messages.size()) {
@@ -186,7 +185,7 @@ std::size_t Listener::StartRuns(std::span<const std::string> messages) {
         done += count;
         alone -= std::min(alone, count);
         refusals = 0;
-        pause = kFirstPause;
+        backoff = kBackoff;
     }
     return done;
 }

@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "agents/tools/platform/short_documents.h"
+#include "base/backoff.h"
 #include "workflows/document/node_types.h"
 #include "workflows/workflow.h"
 
@@ -126,7 +127,9 @@ std::string GoingOn(const std::string& uid, const std::string& status, std::stri
 std::string WaitForEnd(const PlatformCall& call, const std::string& uid) {
     const bool reads_runs = call.Context().readsRuns;
     const auto late = std::chrono::steady_clock::now() + call.Context().patience;
-    for (milliseconds pause = kFirstPause;; pause = std::min(pause * 2, kLongestPause)) {
+    base::Backoff backoff(kFirstPause, kLongestPause);
+    while (true) {
+        const auto pause = backoff.Next();
         std::string answer = call.Post("/v1/execution/result", {{"uid", uid}});
         const json::Value result = ResultIn(answer);
         const bool is_unclear = result.is_null() && IsUnclear(answer);

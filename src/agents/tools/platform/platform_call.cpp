@@ -248,7 +248,7 @@ std::string PlatformCall::WithLinks(const std::string& answer, std::string_view 
     return json::Text({{"response", std::move(result)}});
 }
 
-void PlatformCall::Sleep(std::chrono::milliseconds duration) const {
+void PlatformCall::Sleep(std::chrono::nanoseconds duration) const {
     base::Sleep(duration, context_.stop);
     if (context_.stop.stop_requested()) base::ThrowInternal("the agent was stopped");
 }

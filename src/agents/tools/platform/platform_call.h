@@ -83,7 +83,7 @@ public:
     std::string Post(const char* path, const json::Object& body) const;
 
     // Throws when the agent is stopped.
-    void Sleep(std::chrono::milliseconds duration) const;
+    void Sleep(std::chrono::nanoseconds duration) const;
 
     // Links to this server in an answer's record, or in each record of its list, lead people where they have opened it.
     // The server itself knows only its settings.
