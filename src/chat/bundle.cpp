@@ -1,5 +1,7 @@
 #include "chat/bundle.h"
 
+#include <utility>
+
 #include "accounts/accounts.h"
 #include "accounts/credentials/credentials.h"
 #include "accounts/data_owners.h"
@@ -136,7 +138,7 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
                                                         client, settings.weChatApiUrl)),
       aibot_connections_(services_.Make<AiBotConnections>(*state.locks, *state.asks)),
       alert_delivery_(services_.Make<AlertDelivery>(databases, alertSettings, alertSenders, *state.membership)),
-      late_notices_(services_.Make<LateNotices>(databases, bots)),
+      late_notices_(services_.Make<LateNotices>(databases, bots, *state.membership)),
       state_(state),
       settings_(settings) {
     runs.owned.Observe(services_.Make<FailedRuns>());
@@ -159,10 +161,12 @@ void Bundle::Start() {
     jobs_.Make<base::PeriodicTask>("update Telegram menus", 1min,
                                    [this](std::stop_token) { telegram.UpdateOldMenus(); });
     if (!settings_.HasSchedulingRole()) return;
-    jobs_.Make<state::Duty>(*state_.locks, "SendAlerts",
-                            [this](const std::stop_token& stop) { alert_delivery_.Run(stop); });
-    jobs_.Make<state::Duty>(*state_.locks, "SendLateNotices", 5s,
-                            [this](const std::stop_token& stop) { late_notices_.Send(stop); });
+    const auto deliver = [this](const char* lock, auto& messages) {
+        deliveries_.push_back(&jobs_.Make<state::Duty>(
+            *state_.locks, lock, [&messages](const std::stop_token& stop) { messages.Run(stop); }));
+    };
+    deliver("SendAlerts", alert_delivery_);
+    deliver("SendLateNotices", late_notices_);
     auto& connections = jobs_.Make<Connections>(bots, flow, problems, *state_.broadcast);
     jobs_.Make<state::Duty>(*state_.locks, Connections::kLock,
                             [&connections](const std::stop_token& stop) { connections.Run(stop); });
@@ -175,6 +179,8 @@ void Bundle::Start() {
 }
 
 void Bundle::Stop() {
+    // Each waits for what its platforms have yet to answer.
+    for (state::Duty* const delivery : std::exchange(deliveries_, {})) delivery->RequestStop();
     jobs_.Clear();
     kefuMessages.Stop();
     officialAccounts.Stop();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <vector>
 
 #include "base/owner.h"
 
@@ -28,7 +29,8 @@ struct Bundle;
 }
 namespace state {
 struct Bundle;
-}
+class Duty;
+}  // namespace state
 namespace storage {
 class Databases;
 }
@@ -112,6 +114,7 @@ private:
     state::Bundle& state_;
     const config::CmdFlag& settings_;
     base::Owner jobs_;
+    std::vector<state::Duty*> deliveries_;  // among the jobs
 };
 
 }  // namespace chat

@@ -20,8 +20,11 @@ public:
     Duty(Locks& locks, const std::string& name, std::chrono::milliseconds interval,
          std::function<void(std::stop_token)> job);
 
+    // Lets several of them end at the same time. The destructor asks for it, too, and waits.
+    void RequestStop() { thread_.request_stop(); }
+
 private:
-    std::jthread thread_;  // its destructor stops the job and waits for it
+    std::jthread thread_;
 };
 
 }  // namespace state

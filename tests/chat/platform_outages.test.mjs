@@ -139,8 +139,10 @@ test("people hear that an agent couldn't answer once Telegram recovers, also aft
   await server.start();
   const left = bot.fail.length;
   await until(() => bot.fail.length < left, "it isn't sent again");
-  bot.fail = [];
+  bot.fail = ["late"];
   assert.match((await telegram.answer(token)).text, /couldn’t answer/);
+  await server.end(); // Telegram hasn't confirmed it yet
+  await server.start();
   await until(() => query(server, "select count(*) from late_notice") === "0", "the notice stays");
   assert.equal(bot.sent.length, 0, "it is told again");
 });

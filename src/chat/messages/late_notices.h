@@ -1,15 +1,9 @@
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
-#include <map>
-#include <mutex>
-#include <span>
-#include <stop_token>
 #include <string>
 
-#include "base/steady_clock.h"
-#include "storage/database.h"
+#include "chat/delivery/delivery.h"
 #include "storage/record.h"
 
 namespace chat {
@@ -32,28 +26,23 @@ struct LateNotice {
 };
 BOOST_DESCRIBE_STRUCT(LateNotice, (), (id, project, triggerApp, credId, triggerData, text, createAt))
 
-// Notices that wait until their platform takes them. After a crash in the middle of a request one may come again.
+// Notices that wait until their platform takes them.
 class LateNotices {
 public:
-    LateNotices(storage::Databases& databases, Bots& bots) : databases_(databases), bots_(bots) {}
+    LateNotices(storage::Databases& databases, Bots& bots, state::Membership& membership);
 
     // Says a text in the chat of this message: now, or else as soon as the platform takes it. Throws Error when it
     // never will.
     void Tell(Platform& platform, const ChatMessage& message, const std::string& text);
-    // Tries those that wait once more, for all processes of the installation: they take turns in calling it. The longer
-    // a bot's notices have waited, the rarer it tries them.
-    void Send(const std::stop_token& stop);
+    // Sends those that wait.
+    void Run(const std::stop_token& stop) { delivery_.Run(stop); }
 
 private:
-    void SendThoseOfBot(std::span<const LateNotice> notices, const std::stop_token& stop);
-    bool TrySend(const LateNotice& notice, const std::stop_token& stop);
-    void Delete(const LateNotice& notice, const std::stop_token& stop);
+    Delivery<LateNotice>::Sending Prepare(const LateNotice& notice);
 
     storage::Databases& databases_;
     Bots& bots_;
-    std::size_t turn_ = 0;
-    std::mutex mutex_;
-    std::map<std::int64_t, base::SteadyTime> pauses_;  // their ends, by the credentials of the bots
+    Delivery<LateNotice> delivery_;
 };
 
 }  // namespace chat
