@@ -34,7 +34,9 @@ TEST(Excerpt, GivesBackExactlyWhatStandsInTheData) {
     for (const auto& [data, text, is_found] : cases) {
         const auto excerpt = FindExcerpt(data, text);
         ASSERT_EQ(excerpt.has_value(), is_found) << text.substr(0, 20);
-        if (excerpt) EXPECT_TRUE(ReadExcerpt(data, *excerpt) == text) << text.substr(0, 20);
+        if (excerpt) {
+            EXPECT_TRUE(ReadExcerpt(data, *excerpt) == text) << text.substr(0, 20);
+        }
     }
 }
 
