@@ -117,6 +117,9 @@ test("rows are added, filtered, chosen and deleted, columns added and removed", 
   await expectVisible(dialog().getByText("Delete the selected rows (2)?"));
   await dialog().getByRole("button", { name: "Delete" }).click();
   await expectVisible(page.getByText("Nothing matches these filters."));
+  // What a filter hides is replaced and counted, too.
+  await importFile("people.csv", "email,regular\nada@example.com!,no\nlinus@example.com,no", true);
+  await expectVisible(page.getByText("Rows before: 2, now: 2."));
   await button("Show all").click();
   await expectCells(0, ["linus@example.com", "ada@example.com!"]);
 

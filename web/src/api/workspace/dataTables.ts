@@ -65,6 +65,7 @@ export async function listRows(
   const { rows, total } = await ask<Answer>("rows", { uid, limit, offset, filters });
   return { list: rows.map(({ id, ...cells }) => ({ id, cells })), total };
 }
+export const countRows = async (uid: string) => (await listRows(uid, [], { limit: 1, offset: 0 })).total;
 export const addRow = async (uid: string) => (await change<{ id: number }>("add_row", { uid, data: {} })).id;
 export const changeCell = (uid: string, rowId: number, column: string, cell: Cell) =>
   change("update_row", { uid, rowId, data: { [column]: cell } });
