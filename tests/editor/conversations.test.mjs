@@ -120,6 +120,7 @@ test("a changed message and the draft both wait while the person is elsewhere", 
   await expectVisible(page.getByText("What should"));
   assert.equal(await written(), "");
   await page.goBack();
+  await expectVisible(page.getByText("First, certainly."));
   assert.equal(await written(), "First, but better");
   await page.reload();
   await expectVisible(page.getByText("First, certainly."));
@@ -357,10 +358,17 @@ test("screen readers say each answer once it is whole, and how a run has ended",
   await expectVisible(page.getByText("Hello, certainly."));
   await page.evaluate(() => {
     window.said = [];
-    const region = document.querySelector("[role=status]");
-    new MutationObserver(() => region.textContent && window.said.push(region.textContent)).observe(region, {
-      childList: true,
-    });
+    window.cutShort = [];
+    const since = new Map();
+    const note = (records) => {
+      for (const { addedNodes, removedNodes } of records) {
+        for (const text of addedNodes) window.said.push(text.textContent);
+        for (const text of addedNodes) since.set(text, Date.now());
+        for (const text of removedNodes)
+          if (Date.now() - since.get(text) < 1000) window.cutShort.push(text.textContent);
+      }
+    };
+    new MutationObserver(note).observe(document.querySelector("[role=status]"), { childList: true });
   });
   const said = async (...texts) => {
     await until(() => page.evaluate((text) => window.said.includes(text), texts.at(-1)), texts.at(-1));
@@ -379,8 +387,11 @@ test("screen readers say each answer once it is whole, and how a run has ended",
   await send("Read and ask");
   await said("Working…", "read: Failed", "Which one?\nThis\nThat");
 
-  chats.models.answer = () => new Promise(() => {});
-  await send("Wait");
+  chats.models.answer = () => ({ text: Array(500).fill("On and on. ").join(""), gap: 30 });
+  await send("Write a lot");
+  await expectVisible(page.getByText(/On and on/));
   await button("Stop").click();
   await said("Working…", "You stopped the agent.");
+  // What another text replaces at once is never said.
+  assert.deepEqual(await page.evaluate(() => window.cutShort), []);
 });
