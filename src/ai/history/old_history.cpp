@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "accounts/projects/project.h"
 #include "ai/history/llm_chat_history.h"
 #include "runs/records/where_clause.h"
 #include "workflows/definitions.h"
@@ -15,22 +16,25 @@ using storage::Connection;
 constexpr std::int64_t kAtOnce = 500;
 
 // All rows of the same conversation.
-constexpr std::string_view kOther =
-    "select 1 from llm_chat_history as other where other.workflow_id=said.workflow_id and "
+constexpr std::string_view kOthers =
+    "from llm_chat_history as other where other.workflow_id=said.workflow_id and "
     "other.app_inst_id=said.app_inst_id and other.user_id=said.user_id and other.bot_type=said.bot_type and";
 
-// What a node remembers no more: sessions that are over, as ChatHistory counts them, what a summary stands for, if it
-// reads these, and what is older than a moment. While somebody has a day to answer a question, that moment doesn't
-// count. The end of a session stays as long as there are words before it, which would be remembered again without it.
+// What a node remembers no more: what a summary stands for, if it reads these, sessions that are over, as ChatHistory
+// counts them, and what is older than a moment. While somebody has a day to answer a question, only the first counts:
+// the answer needs all that was said in its session, even where each row ends it since nothing else is remembered. The
+// end of a session stays as long as there are words before it, which would be remembered again without it.
 std::string Forgotten() {
     return fmt::format(
-        "(said.summarized=? or (said.create_at<? and not exists ({0} other.is_session_finish=0 and other.create_at>? "
-        "and other.msg_type='{1}')) "
-        "or exists (select 1 from llm_chat_history as other where other.session_id=said.session_id and "
-        "other.is_session_finish=1) or exists ({0} other.is_session_finish=1 and other.id>said.id)) "
-        "and (said.is_session_finish=0 or not exists ({0} other.is_session_finish=0 and "
+        "(said.summarized=? or ((said.create_at<? or exists (select 1 from llm_chat_history as other where "
+        "other.session_id=said.session_id and other.is_session_finish=1) "
+        "or exists (select 1 {0} other.is_session_finish=1 and other.id>said.id)) "
+        "and not exists (select 1 from llm_chat_history as newest where "
+        "newest.id=(select other.id {0} other.summarized=0 order by other.id desc limit 1) and newest.msg_type='{1}' "
+        "and newest.is_session_finish=0 and newest.create_at>? and newest.session_id=said.session_id))) "
+        "and (said.is_session_finish=0 or not exists (select 1 {0} other.is_session_finish=0 and "
         "other.create_at<=said.create_at))",
-        kOther, kQuestion);
+        kOthers, kQuestion);
 }
 
 }  // namespace
@@ -66,10 +70,13 @@ std::vector<OldHistory::Talker> OldHistory::TalkersWithoutRun(Connection& connec
     return talkers;
 }
 
-// Nothing when there is no such node any more.
+// Nothing when there is no such node any more. Workflows outlive their project, but never run again.
 std::optional<MemorySettings> OldHistory::SettingsOf(const Talker& talker) {
     const auto workflow = workflows_.GetWorkflowByProject(talker.workflowId, talker.project);
-    if (!workflow) return std::nullopt;
+    const auto has_project = [&](Connection& connection) {
+        return connection.Count<accounts::Project>("where uuid=?", talker.project) > 0;
+    };
+    if (!workflow || !databases_.Main().Read(has_project)) return std::nullopt;
     const auto definition = definitions_.Get(std::string(workflows::kByDigest) + workflow->md5);
     const int node = definition->Find(talker.node);
     if (node == workflows::Definition::kUnknown) return std::nullopt;

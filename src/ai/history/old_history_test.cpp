@@ -23,6 +23,10 @@ protected:
         for (const auto& tables : {workflows::Tables(), runs::Tables(), Tables()}) databases_->Main().Prepare(tables);
         stored_.emplace(*databases_);
         definitions_.emplace(*stored_, workflows::TestTypes());
+        Write([](storage::Connection& connection) {
+            accounts::Project project{.uuid = "p"};
+            connection.Insert(project);
+        });
     }
     std::int64_t Save(json::Object settings) {
         workflows::WorkflowData document{.name = "w", .engine = "standard"};
@@ -82,11 +86,12 @@ TEST_P(OldHistoryTest, ARunsWordsStayAsLongAsItsNodeRemembersThem) {
     for (const auto& [settings, left, with_question] : cases)
         for (const bool asks : {false, true}) {
             const std::int64_t workflow = Save(settings);
+            const bool ends = settings.empty();  // each row, where the node remembers nothing else
             Say(workflow, "over", 190min, {.sessionId = "earlier "});
             Say(workflow, "end", 180min, {.sessionId = "earlier ", .isSessionFinish = true});
-            Say(workflow, "old", 120min);
-            Say(workflow, "summed", 50min, {.summarized = 1});
-            Say(workflow, "new", 40min);
+            Say(workflow, "old", 120min, {.isSessionFinish = ends});
+            Say(workflow, "summed", 50min, {.isSessionFinish = ends, .summarized = 1});
+            Say(workflow, "new", 40min, {.isSessionFinish = ends});
             if (asks) Say(workflow, "question", 30min, {.msgType = kQuestion});
             EXPECT_EQ(LeftOf(workflow), asks ? with_question : left) << json::Text(settings);
             Write([&](storage::Connection& connection) {
@@ -105,6 +110,14 @@ TEST_P(OldHistoryTest, TheEndOfASessionStaysAsLongAsItsWords) {
     });
     Say(workflow, "end", 2min, {.isSessionFinish = true});
     EXPECT_EQ(LeftOf(workflow), "of an open run, end");
+}
+
+TEST_P(OldHistoryTest, NothingIsRememberedInADeletedProject) {
+    const std::int64_t workflow = Save({{"enable_conversion_history", true}, {"enable_memory_compression", true}});
+    Say(workflow, "old", 48h);
+    EXPECT_EQ(LeftOf(workflow), "old");
+    Write([](storage::Connection& connection) { connection.Delete<accounts::Project>("where uuid=?", "p"); });
+    EXPECT_EQ(LeftOf(workflow), "");
 }
 
 TEST_P(OldHistoryTest, WordsOfRunsWithoutARowGoWhenTheProjectCleansUp) {

@@ -38,8 +38,9 @@ void ForgetFailures(Rows& rows, const std::string& question, const std::string& 
         const auto asked = std::find_if(std::reverse_iterator(end), rows.rend(), IsQuestion);
         if (asked == rows.rend()) return;
         const auto begin = std::prev(asked.base());
+        const bool is_same_run = !run.empty() && begin->executionUid == run;  // rows of deleted runs name none
         const bool has_failed =
-            begin->executionUid == run || std::ranges::find(begin, end, "assistant", &ai::LLMChatHistory::role) == end;
+            is_same_run || std::ranges::find(begin, end, "assistant", &ai::LLMChatHistory::role) == end;
         end = has_failed && begin->content == question ? rows.erase(begin, end) : begin;
     }
 }
