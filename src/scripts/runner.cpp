@@ -148,7 +148,8 @@ Runner::Runner(storage::Databases& databases, const config::CmdFlag& flag, fs::p
       sandbox_(folder_, WithKeys(std::move(secrets), flag)),
       identities_(databases),
       processes_(flag.maxScriptMemory << 20, folder_),
-      interpreters_(processes_, flag.maxScriptMemory << 20) {
+      interpreters_(processes_, flag.maxScriptMemory << 20),
+      member_homes_(folder_) {
     std::error_code none;
     for (const auto& project : fs::directory_iterator(folder_ / "scratch", none))
         Scratch::RemoveLeftovers(project, Scratch::Folder::Own);
@@ -277,6 +278,7 @@ Command Runner::CommandForMember(const Member& member, std::vector<std::string> 
     command.folder = folder;
     command.ownFolders = {folder, ProjectFolder("scratch", name)};
     if (command.user) GiveFolder(command.ownFolders.back(), *command.user, kFolderMode);
+    if (!reads_all) member_homes_.Note(name, folder);
     command.readOnly = ReadOnly{.folders = {}, .closedFiles = member.closedFiles};
     for (const fs::path& readable : reads_all ? Paths{space} : member.readable)
         if (fs::canonical(readable, missing) == readable) command.readOnly->folders.push_back(readable);

@@ -15,6 +15,7 @@
 #include "base/files/paths.h"
 #include "config/settings.h"
 #include "scripts/interpreters/interpreters.h"
+#include "scripts/member_homes.h"
 #include "scripts/processes/processes.h"
 #include "scripts/sandbox/identities.h"
 #include "scripts/sandbox/sandbox.h"
@@ -144,7 +145,8 @@ public:
 
     // Removes the homes of programs that ran for this person.
     void ForgetUser(const std::string& name) override;
-    // The same for those that ran in a member's folder, which is given whole and without links, before it goes.
+    // The same for those that ran in a member's folder, which is given whole and without links, before it goes. The
+    // other processes of a cluster see to theirs by themselves.
     void ForgetFolder(const std::string& project, const std::filesystem::path& folder);
 
     // Called at shutdown, which waits only for scripts that are about to end.
@@ -213,6 +215,7 @@ private:
     scripts::Processes processes_;
     Interpreters interpreters_;
     std::unique_ptr<Containers> containers_;  // while scripts run in them
+    MemberHomes member_homes_;
 };
 
 }  // namespace scripts

@@ -1,8 +1,9 @@
 // What people have said and sent goes with the runs that it has started, but nothing that is still remembered.
 import assert from "node:assert/strict";
-import { readdirSync, readFileSync, statSync, utimesSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, statSync, utimesSync } from "node:fs";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
+import { setTimeout as pause } from "node:timers/promises";
 import { addKey, startChats } from "../agents/chats.mjs";
 import { query } from "../api/people.mjs";
 import { node, until } from "../api/trials.mjs";
@@ -43,7 +44,7 @@ const traces = () => [
     rows(".dump")
       .split("\n")
       .filter((line) => /planted|Planted/.test(line))
-      .map((line) => line.match(/INSERT INTO "?(\w+)/)?.[1]),
+      .map((line) => line.match(/INSERT INTO ["`]?(\w+)/)?.[1]),
   ),
   ...filesIn(space()).filter((name) => readFileSync(name).includes("lanted")),
 ];
@@ -120,7 +121,41 @@ test("with the runs and the workflow goes all that a customer has said and sent"
   age();
   for (const limit = Date.now() + 20_000; traces().length && Date.now() < limit;) await clean();
   assert.deepEqual(traces(), []);
-  const homes = readdirSync(join(server.folder, "scratch")).filter((name) => name.startsWith("@agent@"));
-  assert.deepEqual(homes, []);
+  const homes = () =>
+    (server.processes ?? [server])
+      .map(({ folder }) => join(folder, "scratch"))
+      .filter(existsSync)
+      .flatMap((scratch) => readdirSync(scratch))
+      .filter((name) => name.startsWith("@agent@"));
+  // Each process of a cluster looks for its own ones every minute.
+  for (const limit = Date.now() + 90_000; homes().length && Date.now() < limit;) await pause(100);
+  assert.deepEqual(homes(), []);
   assert.equal(rows("select count(*), sum(is_first) from telegram_msg where user_id='42' and msg=''"), "2|1"); // figures
+});
+
+test("what a model reads of a conversation doesn't depend on whether its runs are still there", async () => {
+  const call = { method: "POST", module: "m", function: "story", login_verification: "None" };
+  const tell = { cred: key, input: "{{start.output.0.Body.text}}", builtin_tools: ["bash"] };
+  const apps = [
+    node("start", "sync-api", call, "work"),
+    node("work", "quenrift-agent", { ...tell, enable_conversion_history: true }),
+  ];
+  const document = { name: "Tells", desc: "", engine: "standard", enabled: true, apps };
+  const { triggerUrl, error } = await owner.post("/v1/workflow/create", document);
+  assert.equal(error, undefined);
+  const ask = async (text) => {
+    const address = new URL(new URL(triggerUrl).pathname, server.url);
+    await (await fetch(address, { method: "POST", body: JSON.stringify({ text }) })).text();
+    await until(() => rows("select count(*) from open_run") === "0", "the run goes on");
+  };
+  for (const chapter of [1, 2]) {
+    const calls = [{ name: "bash", args: { command: "true" } }];
+    models.replies.push({ text: `Chapter ${chapter}`, calls }, { status: 400 });
+    await ask("Go on");
+  }
+  await clean();
+  assert.equal(rows("select count(*) from llm_chat_history where execution_uid>''"), "0");
+  models.answer = () => ({ text: "The end" });
+  await ask("And then?");
+  assert.match(JSON.stringify(models.questions.at(-1).messages), /Chapter 1.*Chapter 2/);
 });

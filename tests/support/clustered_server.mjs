@@ -29,10 +29,15 @@ export async function startClusteredServer({ settings = "", args, env }) {
     get output() {
       return processes.map(({ output }) => output).join("\n");
     },
-    // In the form in which sqlite3 prints rows.
+    // In the form in which sqlite3 prints rows, also with ".dump".
     query: (sql) => {
       const mode = "set sql_mode='ANSI_QUOTES,PIPES_AS_CONCAT,NO_BACKSLASH_ESCAPES'";
       const place = ["--no-defaults", "-uroot", "-S", join(cluster.folder, "mariadb.socket"), "quenrift"];
+      if (sql === ".dump")
+        return execFileSync("mariadb-dump", [...place, "--skip-extended-insert"], {
+          encoding: "utf8",
+          maxBuffer: 2 ** 30,
+        });
       const client = ["mariadb", [...place, "--init-command", mode, "-N", "-B", "-r", "-e", sql]];
       return execFileSync(...client, { encoding: "utf8" })
         .replaceAll("\t", "|")
