@@ -31,6 +31,7 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
     archive.Watch(owned);
     accounts.dataOwners.Add(deletedProjects);
     accounts.dataOwners.Add(leftTests);
+    accounts.dataOwners.Add(seenData);
 }
 
 void Bundle::Start() {

@@ -7,11 +7,12 @@
 
 #include "base/crypto/crypto.h"
 #include "runs/records/de_duplicate_data.h"
+#include "runs/records/where_clause.h"
 
 namespace runs {
 namespace {
 
-constexpr std::size_t kInOneWrite = 500;
+constexpr std::int64_t kInOneWrite = 500;
 
 constexpr char kRepetition = '/';
 
@@ -119,6 +120,47 @@ std::vector<bool> SeenData::AddAll(std::int64_t workflow_id, std::span<const std
         }
     }
     return is_new;
+}
+
+void SeenData::ForgetRest(const std::stop_token& stop) {
+    const auto find_next = [&](std::int64_t passed) {
+        return databases_.Main().Read([&](storage::Connection& connection) {
+            return connection.Value<std::int64_t>(
+                "select workflow_id from de_duplicate_data where workflow_id>? order by workflow_id limit 1", passed);
+        });
+    };
+    for (auto next = find_next(-1); next && !stop.stop_requested(); next = find_next(*next))
+        if (!IsKnown(*next)) Forget(*next, stop);
+}
+
+// The versions of a deleted workflow stay as long as its runs.
+bool SeenData::IsKnown(std::int64_t workflow_id) {
+    return databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.Value<std::int64_t>("select 1 from workflow where id=?", workflow_id) ||
+               connection.Value<std::int64_t>("select 1 from workflow_history where workflow_id=? limit 1",
+                                              workflow_id);
+    });
+}
+
+void SeenData::Forget(std::int64_t workflow_id, const std::stop_token& stop) {
+    // MySQL would read deleted rows again and again from the start.
+    for (std::string passed; !stop.stop_requested();) {
+        const auto digests = databases_.Main().Read([&](storage::Connection& connection) {
+            // Tests count for workflow 0, and may still be going on.
+            return connection.List<std::string>(
+                "select md5 from de_duplicate_data where workflow_id=? and md5>? and (workflow_id>0 or create_at<?) "
+                "order by md5 limit ?",
+                workflow_id, passed, base::Now() - std::chrono::days(1), kInOneWrite);
+        });
+        if (digests.empty()) return;
+        passed = digests.back();
+        databases_.Main().Write([&](storage::Connection& connection) {
+            std::vector<storage::Bound> values{workflow_id};
+            values.insert(values.end(), digests.begin(), digests.end());
+            connection.Change("delete from de_duplicate_data where workflow_id=? and md5 " + In(digests.size()),
+                              values);
+        });
+    }
 }
 
 }  // namespace runs

@@ -6,14 +6,16 @@
 #include <string_view>
 #include <vector>
 
+#include "accounts/data_owners.h"
 #include "runs/records/run_signal.h"
 #include "storage/database.h"
 
 namespace runs {
 
-// What each workflow has seen so far. Only digests are kept. `first_run` is the asking run's `SharedId`: what a run has
-// added, its repetitions take over, since they are to do with it what that one didn't.
-class SeenData {
+// What each workflow has seen so far. Only digests are kept, until nothing else is left of the workflow. `first_run` is
+// the asking run's `SharedId`: what a run has added, its repetitions take over, since they are to do with it what that
+// one didn't.
+class SeenData final : public accounts::DataOwner {
 public:
     explicit SeenData(storage::Databases& databases) : databases_(databases) {}
 
@@ -28,7 +30,11 @@ public:
     // The run that has seen `data`; "" when none has.
     std::string RunThatSaw(std::int64_t workflow_id, std::string_view data);
 
+    void ForgetRest(const std::stop_token& stop) override;
+
 private:
+    bool IsKnown(std::int64_t workflow_id);
+    void Forget(std::int64_t workflow_id, const std::stop_token& stop);
     bool AddDigest(std::int64_t workflow_id, const std::string& md5, const std::string& seen_by);
 
     storage::Databases& databases_;

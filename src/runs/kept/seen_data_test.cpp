@@ -8,6 +8,8 @@
 
 #include "accounts/test_accounts.h"
 #include "runs/schema.h"
+#include "workflows/schema.h"
+#include "workflows/workflow.h"
 
 namespace runs {
 namespace {
@@ -113,6 +115,31 @@ TEST_P(SeenDataTest, AStepTakesNoLongerAfterManyEntries) {
     const auto begin = std::chrono::steady_clock::now();
     for (int time = 0; time < 100; ++time) seen.AddAll(1, none, Step("new"));
     EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::milliseconds(500));
+}
+
+TEST_P(SeenDataTest, WhatADeletedWorkflowHasSeenGoesWithItsLastTrace) {
+    databases_->Main().Prepare(workflows::Tables());
+    databases_->Main().Write([](storage::Connection& connection) {
+        workflows::Workflow kept{.name = "kept"};
+        connection.Insert(kept);
+        workflows::WorkflowHistory has_runs;
+        has_runs.workflowId = 2;
+        connection.Insert(has_runs);
+    });
+    SeenData seen(*databases_);
+    const auto left = [&](base::Time then) {
+        databases_->Main().Write([&](storage::Connection& connection) {
+            connection.Execute("update de_duplicate_data set create_at=?", then);
+        });
+        seen.ForgetRest({});
+        return databases_->Main().Read([](storage::Connection& connection) {
+            return connection.List<std::int64_t>("select distinct workflow_id from de_duplicate_data order by 1");
+        });
+    };
+    for (const std::int64_t workflow : {0, 1, 2, 3}) seen.Add(workflow, "order", Step("1"));
+    using Ids = std::vector<std::int64_t>;
+    EXPECT_EQ(left(base::Now()), (Ids{0, 1, 2})) << "a test may still need it";
+    EXPECT_EQ(left(base::Now() - std::chrono::days(2)), (Ids{1, 2}));
 }
 
 }  // namespace
