@@ -101,7 +101,8 @@ TEST(Definition, KnowsWhereFailuresJoinOtherBranches) {
                          Node("end"),
                          Node("rescue")};
         std::string ids;
-        for (const auto& node : Definition(document, TestTypes()).Nodes())
+        const Definition definition(document, TestTypes());
+        for (const auto& node : definition.Nodes())
             if (node.joinsFailures) ids += node.app->instId;
         return ids;
     };
