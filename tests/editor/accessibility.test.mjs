@@ -154,6 +154,13 @@ test("the keyboard goes on nearby when what it was on goes away", async () => {
   await confirm();
   await isOn(page.getByRole("button", { name: "Actions for sent" }));
 
+  // A button that its own work switches off.
+  const { id } = await save("Walk", [{ instId: "n", name: "Begin", template: "start-trigger", parameters: {} }]);
+  await page.goto(`/#/workflow/${id}`);
+  await page.getByRole("textbox", { name: "Name", exact: true }).fill("Walk on");
+  await press("button", "Save");
+  await page.locator("[role=switch]:focus").waitFor({ state: "attached" });
+
   // Somebody else's page may follow.
   const guest = await browser.person();
   await guest.goto("/#/workflow_list");

@@ -390,7 +390,7 @@ test("values come from a test that ends before the node, and from the last run a
   await focused("Test up to here");
   await page.keyboard.press("Enter");
   await expectVisible(picker.getByRole("treeitem", { name: "order 9007199254740993" }));
-  await page.keyboard.press("ArrowDown");
+  await focused("Whole output");
   await page.keyboard.press("ArrowDown");
   await page.keyboard.press("Enter");
   await expectVisible(setting(page, "body").getByText("Now: 9007199254740993"));

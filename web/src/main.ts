@@ -8,6 +8,7 @@ import "./styles/forced-colors.css";
 import { createApp } from "vue";
 import { connect } from "./api/call";
 import App from "./App.vue";
+import { briefDialogs } from "./forms/briefDialogs";
 import { choiceFields } from "./forms/choiceFields";
 import { keepFocus } from "./forms/keepFocus";
 import { router, toSignIn } from "./router";
@@ -23,7 +24,7 @@ connect({
 });
 
 // The router asks for the session while the texts are on their way.
-const app = createApp(App).use(router).mixin(choiceFields);
+const app = createApp(App).use(router).mixin(choiceFields).mixin(briefDialogs);
 // Without its texts there is nothing to show. The browser then says that the server can't be reached.
 await useLanguage(preferredLanguage()).catch(reload);
 app.mount("#app");

@@ -37,11 +37,17 @@ export function useHearing(chat: Chat, waiting: () => string) {
     const isAtWork = (entry: Entry) => (entry.kind === "tool" ? entry.isRunning : entry === chat.entries.at(-1));
     return since.filter((entry) => !chat.isRunning || !isAtWork(entry));
   });
+  // Whoever has stopped an answer doesn't want to hear what there is of it.
+  const isStopped = (entry: Entry) => {
+    const next = chat.entries[chat.entries.indexOf(entry) + 1];
+    return next?.kind === "ending" && next.how === "stopped";
+  };
   watch(
     () => ({ list: ended.value, isFollowed: chat.isLoaded && chat.isRunning }),
     ({ list }, before) => {
       if (!before.isFollowed) return;
-      const text = list.slice(before.list.length).map(inWords).filter(Boolean).join("\n");
+      const fresh = list.slice(before.list.length).filter((entry) => entry.kind !== "answer" || !isStopped(entry));
+      const text = fresh.map(inWords).filter(Boolean).join("\n");
       if (text) announce(text);
     },
   );

@@ -1,13 +1,21 @@
 // When the thing that has the keyboard's focus goes away, browsers put the focus nowhere: whoever can't see the page is
 // back at its top. Here the nearest thing that is left takes it, wherever in the editor that happens. Where another one is
-// meant, "data-focus-then" on what goes away selects that.
+// meant, "data-focus-then" on what goes away selects that. A button that is switched off while it works gets it back.
+
+interface Place {
+  box: Element;
+  before: Node | null;
+  behind: Node | null;
+}
 
 interface Visit {
   element: Element;
   // The dialog or menu over the page in which it is, if any.
   layer: Element | null;
   // Where it was, once it has gone.
-  place?: { box: Element; before: Node | null; behind: Node | null };
+  place?: Place;
+  // It was switched off since, which takes the focus away, too.
+  wasOff?: boolean;
 }
 
 const layers = ".el-overlay, .el-popper";
@@ -18,11 +26,14 @@ const reach = (element: Element): HTMLElement | undefined =>
     (each): each is HTMLElement => each.matches(controls) && each.checkVisibility(),
   );
 
+// A button that is switched off only until its work is done.
+const working = ".is-loading";
+
 const precedes = (node: Node, other: Node) =>
   Boolean(node.compareDocumentPosition(other) & Node.DOCUMENT_POSITION_FOLLOWING);
 
 // What follows in the same place, else what comes before it. Then around that, up to the page's content or the dialog.
-function findNear({ box, before, behind }: NonNullable<Visit["place"]>): HTMLElement | undefined {
+function findNear({ box, before, behind }: Place): HTMLElement | undefined {
   let follows = (part: Element) => {
     if (before?.parentNode === box) return precedes(before, part);
     return behind?.parentNode === box ? part === behind || precedes(behind, part) : !before;
@@ -40,6 +51,29 @@ function findNear({ box, before, behind }: NonNullable<Visit["place"]>): HTMLEle
   return undefined;
 }
 
+const placeOf = ({ parentElement, previousSibling, nextSibling }: Element): Place => ({
+  box: parentElement!,
+  before: previousSibling,
+  behind: nextSibling,
+});
+
+const focusOn = (element: HTMLElement) => element.focus({ preventScroll: true });
+
+// Screen readers may say nothing of the first thing that has the focus after one that is gone: they have put themselves
+// there already. So the page's content or the dialog around it has the focus for a moment, or until the next key.
+function focusAloud(element: HTMLElement) {
+  const around = element.parentElement?.closest<HTMLElement>("main[tabindex], .el-dialog");
+  if (!around) return focusOn(element);
+  focusOn(around);
+  const goOn = () => {
+    clearTimeout(timer);
+    removeEventListener("keydown", goOn, true);
+    if (document.activeElement === around) focusOn(element);
+  };
+  const timer = setTimeout(goOn, 250);
+  addEventListener("keydown", goOn, true);
+}
+
 export function keepFocus() {
   // The latest one of each layer, the newest at the end.
   let visits: Visit[] = [];
@@ -48,13 +82,17 @@ export function keepFocus() {
   // Others may know better where it belongs, and have their turn first.
   const settleSoon = () => setTimeout(settle);
   function settle() {
-    if (byPointer || document.activeElement !== document.body || visits.at(-1)?.element.isConnected !== false) return;
+    const latest = visits.at(-1);
+    if (byPointer || document.activeElement !== document.body || !latest) return;
+    if (latest.element.isConnected && (!latest.wasOff || latest.element.matches(working))) return;
     for (const { element, place } of [...visits].reverse()) {
       const then = element.closest<HTMLElement>("[data-focus-then]")?.dataset.focusThen;
       const meant = then ? document.querySelector<HTMLElement>(then) : null;
-      const next = element.isConnected ? (element as HTMLElement) : (meant ?? (place && findNear(place)));
+      const left = element.isConnected ? placeOf(element) : place;
+      const isThere = element.isConnected && !element.matches(":disabled");
+      const next = isThere ? (element as HTMLElement) : (meant ?? (left && findNear(left)));
       if (next?.matches("main:not([tabindex])")) next.tabIndex = -1;
-      next?.focus({ preventScroll: true });
+      if (next) focusAloud(next);
       if (document.activeElement !== document.body) return;
     }
   }
@@ -73,6 +111,13 @@ export function keepFocus() {
     if (gone.length > 0) settleSoon();
   }
 
+  const switches = new MutationObserver(() => {
+    const latest = visits.at(-1)!;
+    latest.wasOff ||= latest.element.matches(":disabled");
+    // The browser takes the focus away a moment later.
+    if (latest.wasOff) setTimeout(settle, 50);
+  });
+
   new MutationObserver(notePlaces).observe(document.body, { childList: true, subtree: true });
   addEventListener("focusin", ({ target }) => {
     const element = target as Element;
@@ -81,6 +126,8 @@ export function keepFocus() {
       ...visits.filter((visit) => visit.layer !== layer && visit.layer?.isConnected !== false),
       { element, layer },
     ];
+    switches.disconnect();
+    switches.observe(element, { attributeFilter: ["disabled", "class"] });
   });
   addEventListener("focusout", ({ relatedTarget }) => relatedTarget ?? settleSoon());
   addEventListener("pointerdown", () => (byPointer = true), true);
