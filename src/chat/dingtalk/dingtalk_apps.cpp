@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "base/text/values.h"
-#include "chat/platforms/post.h"
+#include "chat/platforms/dingtalk.h"
 #include "http/client/form.h"
 
 namespace chat {
@@ -13,8 +13,12 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr Verdict kVerdict{.code = "code", .reason = "message"};
-constexpr Verdict kOldVerdict{.code = "errcode", .reason = "errmsg"};
+// The list of those to whom DingTalk doesn't deliver because they have got too many messages.
+constexpr std::string_view kFlooded = "flowControlledStaffIdList";
+// Of the new API: too many calls, or too many messages to a person.
+constexpr std::string_view kBusy[] = {"Forbidden.AccessDenied.QpsLimitForApi",
+                                      "Forbidden.AccessDenied.QpsLimitForAppkeyAndApi", kFlooded};
+constexpr Verdict kVerdict{.code = "code", .reason = "message", .busy = kBusy};
 // The old API takes no larger file.
 constexpr std::uintmax_t kMaxFile = 20 << 20;
 // A token that has almost expired may do so under way.
@@ -64,7 +68,7 @@ void DingtalkApps::Answer(const std::string& session_webhook, const std::string&
     Ask(client_,
         Request(session_webhook,
                 {{"msgtype", "markdown"}, {"markdown", json::Object{{"title", title}, {"text", markdown}}}}, stop),
-        kOldVerdict);
+        kOldDingtalkVerdict);
 }
 
 json::Object DingtalkApps::WithToken(const App& app, const std::function<json::Object(const std::string& token)>& call,
@@ -107,10 +111,10 @@ void DingtalkApps::Send(const App& app, const Receiver& to, std::string_view kin
     body["userIds"] = json::Array{json::Value(to.person)};
     const json::Object answer = Call(app, "/v1.0/robot/oToMessages/batchSend", body, stop);
     // Whom a message doesn't reach is named in an answer that says that all went well.
-    for (const std::string_view list : {"invalidStaffIdList", "flowControlledStaffIdList"})
+    for (const std::string_view list : {std::string_view("invalidStaffIdList"), kFlooded})
         if (const json::Value* const missed = answer.if_contains(list);
             missed && missed->is_array() && !missed->get_array().empty())
-            throw Refusal(200, "DingTalk doesn't deliver to this person", std::string(list));
+            throw Refusal(200, "DingTalk doesn't deliver to this person", std::string(list), kVerdict.IsBusy(list));
 }
 
 void DingtalkApps::SendMarkdown(const App& app, const Receiver& to, const std::string& title,
@@ -142,7 +146,7 @@ std::string DingtalkApps::UploadMedia(const App& app, std::string_view kind, con
                                                                               old_api_, http::EncodePercent(token)),
                                                            .timeLimit = 10min};
                                     std::move(form).FillIn(request);
-                                    return Ask(client_, request, kOldVerdict);
+                                    return Ask(client_, request, kOldDingtalkVerdict);
                                 }),
                       "media_id");
     } catch (const Refusal& refusal) {

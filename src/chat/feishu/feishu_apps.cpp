@@ -6,14 +6,13 @@
 
 #include "base/crypto/crypto.h"
 #include "base/text/values.h"
-#include "chat/platforms/post.h"
+#include "chat/platforms/feishu.h"
 
 namespace chat {
 namespace {
 
 using namespace std::chrono_literals;
 
-constexpr Verdict kVerdict{.code = "code", .reason = "msg"};
 // Feishu gives a new token only when the old one has less than half an hour left.
 constexpr std::chrono::seconds kTokenReserve = 1200s;
 
@@ -66,7 +65,7 @@ AccessTokens::Token FeishuApps::GetFeishuTenantAccessToken(const App& app, const
     http::Outgoing request = JsonRequest(api_ + "/open-apis/auth/v3/tenant_access_token/internal",
                                          {{"app_id", app.appId}, {"app_secret", app.appSecret}});
     request.stop = stop;
-    const json::Object answer = Ask(client_, request, kVerdict);
+    const json::Object answer = Ask(client_, request, kFeishuVerdict);
     return {TextIn(answer, "tenant_access_token"), SecondsIn(answer, "expire") - kTokenReserve};
 } catch (const base::Error& error) {
     base::ThrowInternal(fmt::format("failed to get tenant_access_token: {}", error.what()));
@@ -75,7 +74,7 @@ AccessTokens::Token FeishuApps::GetFeishuTenantAccessToken(const App& app, const
 json::Object FeishuApps::Call(const App& app, http::Outgoing request) {
     const auto call = [&](const std::string& token) {
         request.headers.Set("Authorization", "Bearer " + token);
-        return Ask(client_, request, kVerdict);
+        return Ask(client_, request, kFeishuVerdict);
     };
     return tokens_.Use(
         app.appId, app.appSecret, [&] { return GetFeishuTenantAccessToken(app, request.stop); }, call);
@@ -155,7 +154,7 @@ FeishuApps::EventServer FeishuApps::FindEventServer(const App& app, std::stop_to
     http::Outgoing request =
         JsonRequest(api_ + "/callback/ws/endpoint", {{"AppID", app.appId}, {"AppSecret", app.appSecret}});
     request.stop = std::move(stop);
-    const json::Object data = DataOf(Ask(client_, request, kVerdict));
+    const json::Object data = DataOf(Ask(client_, request, kFeishuVerdict));
     const json::Value* const settings = data.if_contains("ClientConfig");
     return {TextIn(data, "URL"),
             settings && settings->is_object() ? SecondsIn(settings->get_object(), "PingInterval") : 0s};

@@ -4,7 +4,6 @@
 
 #include "base/crypto/crypto.h"
 #include "base/text/values.h"
-#include "chat/platforms/post.h"
 
 namespace chat {
 
@@ -19,7 +18,7 @@ json::Object Dingtalk::PostToGroup(const std::string& webhook, const std::string
         const std::int64_t now = base::Now().time_since_epoch().count();
         url += fmt::format("{}timestamp={}&sign={}", url.find('?') == url.npos ? "?" : "&", now, Sign(now, secret));
     }
-    return Post(client_, url, message, {.code = "errcode", .reason = "errmsg"}, std::move(stop));
+    return Post(client_, url, message, kOldDingtalkVerdict, std::move(stop));
 }
 
 void Dingtalk::SendToGroup(const std::string& webhook, const std::string& secret, const std::string& title,

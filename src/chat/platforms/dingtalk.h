@@ -6,12 +6,19 @@
 #include <string_view>
 
 #include "base/json/json.h"
+#include "chat/platforms/post.h"
 
 namespace http {
 class Client;
 }
 
 namespace chat {
+
+// Of the old API, which has one code for many failures and a second one that tells them apart, and of groups' robots.
+// Busy; too many calls; too many messages of a group's robot.
+inline constexpr std::string_view kOldDingtalkBusy[] = {"-1", "88/90018", "130101"};
+inline constexpr Verdict kOldDingtalkVerdict{
+    .code = "errcode", .reason = "errmsg", .detail = "sub_code", .busy = kOldDingtalkBusy};
 
 // Calls DingTalk. Failures are as `Post` throws them.
 class Dingtalk {

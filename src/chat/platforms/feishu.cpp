@@ -4,7 +4,6 @@
 
 #include "base/crypto/crypto.h"
 #include "base/time.h"
-#include "chat/platforms/post.h"
 
 namespace chat {
 
@@ -20,7 +19,7 @@ json::Object Feishu::SendText(const std::string& webhook, const std::string& sec
         {"msg_type", "text"},
         {"timestamp", now},
         {"sign", sign}};
-    return Post(client_, webhook, body, {.code = "code", .reason = "msg"}, std::move(stop));
+    return Post(client_, webhook, body, kFeishuVerdict, std::move(stop));
 }
 
 void Feishu::SendToGroup(const std::string& webhook, const std::string& title, const std::string& markdown,
@@ -29,7 +28,7 @@ void Feishu::SendToGroup(const std::string& webhook, const std::string& title, c
     const json::Object text{{"tag", "markdown"}, {"content", markdown}};
     const json::Object body{{"msg_type", "interactive"},
                             {"card", json::Object{{"header", head}, {"elements", json::Array{text}}}}};
-    Post(client_, webhook, body, {.code = "code", .reason = "msg"}, std::move(stop));
+    Post(client_, webhook, body, kFeishuVerdict, std::move(stop));
 }
 
 }  // namespace chat

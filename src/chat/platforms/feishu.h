@@ -4,12 +4,17 @@
 #include <string>
 
 #include "base/json/json.h"
+#include "chat/platforms/post.h"
 
 namespace http {
 class Client;
 }
 
 namespace chat {
+
+// An inner failure; too many calls; too many messages of an app, or of a group's robot.
+inline constexpr std::string_view kFeishuBusy[] = {"2200", "99991400", "230020", "9499", "11232"};
+inline constexpr Verdict kFeishuVerdict{.code = "code", .reason = "msg", .busy = kFeishuBusy};
 
 // Calls Feishu. Failures are as `Post` throws them.
 class Feishu {

@@ -2,9 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <algorithm>
-#include <optional>
-
 #include "base/reason.h"
 #include "base/sleep.h"
 #include "base/text/utf8.h"
@@ -39,8 +36,7 @@ std::string CodeOf(const json::Object& answer, const Verdict& verdict) {
     const json::Value* const value = answer.if_contains(verdict.code);
     if (!value || *value == 0) return "";
     const std::string code = value->is_string() ? TextOf(answer, verdict.code) : json::Text(*value);
-    // DingTalk's old API has one code for many failures, and a second one that tells them apart.
-    const std::string detail = TextOf(answer, "sub_code");
+    const std::string detail = verdict.detail.empty() ? "" : TextOf(answer, verdict.detail);
     return detail.empty() ? code : code + "/" + detail;
 }
 
@@ -49,35 +45,21 @@ json::Object Judge(const http::Response& response, const Verdict& verdict) {
     const json::Object* const answer = value.if_object();
     const std::string reason = answer ? TextOf(*answer, verdict.reason) : "";
     const std::string code = answer ? CodeOf(*answer, verdict) : "";
-    if (response.status >= 300) throw Refusal(response.status, reason, code);
+    if (response.status >= 300) throw Refusal(response.status, reason, code, verdict.IsBusy(code));
     if (!answer) throw Refusal(response.status, "the answer is not from this platform; check the address");
-    if (!code.empty() && code != "0") throw Refusal(response.status, reason, code, *answer);
+    if (!code.empty() && code != "0") throw Refusal(response.status, reason, code, verdict.IsBusy(code), *answer);
     return *answer;
 }
 
 // How long the platform wants to be left alone; 0 when it doesn't say.
-std::chrono::seconds WantedPause(const http::Response& response) {
-    // Telegram says it in the body.
+std::chrono::seconds WantedPause(const http::Response& response, const Verdict& verdict) {
     boost::system::error_code missing;
-    const json::Value answer = ReadAnswer(response.body);
-    const json::Value* const after = answer.find_pointer("/parameters/retry_after", missing);
+    const json::Value answer = verdict.pause.empty() ? json::Value() : ReadAnswer(response.body);
+    const json::Value* const after = answer.find_pointer(verdict.pause, missing);
     return after && after->is_int64() ? std::chrono::seconds(after->get_int64()) : http::RetryAfter(response);
 }
 
 }  // namespace
-
-bool Refusal::IsBusy() const {
-    constexpr std::string_view kBusy[] = {
-        // WeCom and WeChat: busy; too many calls, in all, in a minute or at once
-        "-1", "45009", "45011", "45033",
-        // DingTalk: "-1", too; too many calls, in the old API and the new one; too many messages of a group's robot, or
-        // to a person
-        "88/90018", "Forbidden.AccessDenied.QpsLimitForApi", "Forbidden.AccessDenied.QpsLimitForAppkeyAndApi", "130101",
-        "flowControlledStaffIdList",
-        // Feishu: an inner failure; too many calls; too many messages of an app, or of a group's robot
-        "2200", "99991400", "230020", "9499", "11232"};
-    return status_ == 429 || status_ >= 500 || std::ranges::find(kBusy, code_) != std::end(kBusy);
-}
 
 bool IsFinal(const base::Error& error) {
     const auto* const refusal = dynamic_cast<const Refusal*>(&error);
@@ -92,7 +74,7 @@ json::Object Ask(http::Client& client, const http::Outgoing& request, const Verd
         try {
             const http::Response response = client.Send(request);
             if (response.status >= 300)
-                if (const auto wanted = WantedPause(response); wanted > 0s) pause = wanted;
+                if (const auto wanted = WantedPause(response, verdict); wanted > 0s) pause = wanted;
             return Judge(response, verdict);
         } catch (const Refusal& refusal) {
             if (!refusal.IsBusy() || attempt == kMaxAttempts || pause > kMaxPause) throw;

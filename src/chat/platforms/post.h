@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+#include <span>
 #include <stop_token>
 #include <string>
 #include <string_view>
@@ -13,10 +15,11 @@ namespace chat {
 // The platform has answered, but hasn't done what it was asked.
 class Refusal : public base::Error {
 public:
-    // `code` and `reason` as the platform gives them.
-    Refusal(int status, std::string reason, std::string code = {}, json::Object answer = {})
+    // `code` and `reason` as the platform gives them. `is_busy`: the code says that the platform can't do it now.
+    Refusal(int status, std::string reason, std::string code = {}, bool is_busy = false, json::Object answer = {})
         : base::Error(base::codes::kInternal, TextOf(status, reason, code)),
           status_(status),
+          is_busy_(is_busy || status == 429 || status >= 500),
           code_(std::move(code)),
           reason_(std::move(reason)),
           answer_(std::move(answer)) {}
@@ -26,7 +29,7 @@ public:
     const std::string& Reason() const { return reason_; }
     const json::Object& Answer() const { return answer_; }
     // Whether the platform is overloaded, broken or asked too often, which passes.
-    bool IsBusy() const;
+    bool IsBusy() const { return is_busy_; }
 
 private:
     static std::string TextOf(int status, const std::string& reason, const std::string& code) {
@@ -35,6 +38,7 @@ private:
     }
 
     int status_;
+    bool is_busy_;
     std::string code_;
     std::string reason_;
     json::Object answer_;
@@ -44,10 +48,16 @@ private:
 // reached again, has recovered, or knows the credential, which somebody may mend.
 bool IsFinal(const base::Error& error);
 
-// The members of a platform's answers that say how it went. A code of 0, or none, means success.
+// How a platform's answers say how it went. A code of 0, or none, means success.
 struct Verdict {
-    std::string_view code;
+    std::string_view code;  // the members that hold the code and what it means
     std::string_view reason;
+    std::string_view detail{};  // a member that tells failures with the same code apart, "88/90018"
+    std::string_view pause{};   // the pointer to the seconds for which it wants to be left alone, if no header says it
+    // The codes by which it says that it is overloaded, broken or asked too often. Statuses of HTTP say so everywhere.
+    std::span<const std::string_view> busy{};
+
+    bool IsBusy(std::string_view with) const { return std::ranges::find(busy, with) != busy.end(); }
 };
 
 // Sends a request to a platform and returns its answer. Throws Refusal, or another Error when no answer comes in time.

@@ -14,7 +14,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr Verdict kVerdict{.code = "error_code", .reason = "description"};
+constexpr Verdict kVerdict{.code = "error_code", .reason = "description", .pause = "/parameters/retry_after"};
 constexpr std::uintmax_t kMaxPhoto = 5 << 20;
 
 struct Kind {

@@ -1,11 +1,9 @@
 #include "chat/platforms/wecom.h"
 
-#include "chat/platforms/post.h"
-
 namespace chat {
 
 json::Object Wecom::PostToGroup(const std::string& webhook, const json::Object& message, std::stop_token stop) {
-    return Post(client_, webhook, message, {.code = "errcode", .reason = "errmsg"}, std::move(stop));
+    return Post(client_, webhook, message, kWecomVerdict, std::move(stop));
 }
 
 void Wecom::SendToGroup(const std::string& webhook, const std::string& markdown, std::stop_token stop) {

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "base/json/json_structure.h"
-#include "chat/platforms/post.h"
+#include "chat/platforms/wecom.h"
 #include "http/client/client.h"
 #include "http/client/form.h"
 
@@ -14,7 +14,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr Verdict kVerdict{.code = "errcode", .reason = "errmsg"};
 // The access token is wrong, or not valid any more.
 constexpr std::string_view kOldToken[] = {"40001", "40014", "42001"};
 constexpr std::chrono::seconds kTokenMargin = 30min;
@@ -50,7 +49,7 @@ std::string NameIn(const http::Headers& headers) {
 
 json::Object WeixinApi::Require(json::Object answer) {
     const std::int64_t code = NumberIn(answer, "errcode");
-    if (code != 0) throw Refusal(200, TextIn(answer, "errmsg"), std::to_string(code));
+    if (code != 0) throw WecomRefusal(code, TextIn(answer, "errmsg"));
     return answer;
 }
 
@@ -66,7 +65,7 @@ AccessTokens::Token WeixinApi::GetAccessToken(const WeixinApp& app, const std::s
         service_ == Service::WeCom
             ? fmt::format("/cgi-bin/gettoken?corpid={}&corpsecret={}", id, secret)
             : fmt::format("/cgi-bin/token?grant_type=client_credential&appid={}&secret={}", id, secret);
-    const json::Object answer = Ask(client_, {.url = address_ + path, .timeLimit = 5s, .stop = stop}, kVerdict);
+    const json::Object answer = Ask(client_, {.url = address_ + path, .timeLimit = 5s, .stop = stop}, kWecomVerdict);
     const std::string token = TextIn(answer, "access_token");
     if (token.empty()) base::ThrowInternal("the platform gives no access token");
     return {token, std::max(0s, std::chrono::seconds(NumberIn(answer, "expires_in")) - kTokenMargin)};
@@ -78,7 +77,7 @@ json::Object WeixinApi::Send(const WeixinApp& app, std::string_view path, http::
         [&](const std::string& token) {
             request.url = AddressOf(path, token);
             try {
-                return Ask(client_, request, kVerdict);
+                return Ask(client_, request, kWecomVerdict);
             } catch (const Refusal& refusal) {
                 const bool is_old = std::ranges::find(kOldToken, refusal.PlatformCode()) != std::end(kOldToken);
                 if (is_old || refusal.Answer().empty()) throw;

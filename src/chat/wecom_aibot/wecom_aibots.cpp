@@ -14,7 +14,7 @@
 #include "chat/bots/long_texts.h"
 #include "chat/commands/bot_commands.h"
 #include "chat/messages/message_flow.h"
-#include "chat/platforms/post.h"
+#include "chat/platforms/wecom.h"
 #include "chat/wecom_aibot/aibot_talk.h"
 #include "chat/wecom_aibot/mention.h"
 #include "chat/wecom_aibot/received_messages.h"
@@ -114,7 +114,7 @@ std::string_view UnreadOf(std::string_view kind, const std::string& text) {
     return UnreadIn(kind == "mixed" ? "image" : kind);
 }
 
-Refusal RefusalIn(const WsFrame& answer) { return {200, answer.errmsg, std::to_string(answer.errcode)}; }
+Refusal RefusalIn(const WsFrame& answer) { return WecomRefusal(answer.errcode, answer.errmsg); }
 
 json::Object Markdown(std::string_view text) {
     return {{"msgtype", "markdown"}, {"markdown", json::Object{{"content", text}}}};
