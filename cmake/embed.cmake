@@ -38,6 +38,7 @@ endfunction()
 
 embed_folder(config LocaleFiles ${CMAKE_SOURCE_DIR}/src/config/locales)
 embed_folder(config ModelProviderFile ${CMAKE_SOURCE_DIR}/src/ai/models providers.json)
+embed_folder(config CredentialKindFile ${CMAKE_SOURCE_DIR}/src/accounts/credentials kinds.json)
 embed_folder(config SearchServiceFile ${CMAKE_SOURCE_DIR}/src/ai/search services.json)
 if(TARGET versions)
   embed_folder(versions ChangelogFiles ${CMAKE_SOURCE_DIR}/src/versions/changelogs)

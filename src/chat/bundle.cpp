@@ -57,12 +57,20 @@ namespace chat {
 
 using namespace std::chrono_literals;
 
+namespace {
+
+Telegram TelegramOf(http::Client& client, const config::CmdFlag& settings) {
+    return {client, settings.chatUrls.at("TelegramApiUrl")};
+}
+
+}  // namespace
+
 Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Accounts& accounts,
                scripts::Bundle& scripts, workflows::Bundle& workflows, runs::Bundle& runs, workspace::Bundle& workspace,
                ai::Bundle& ai, agents::Bundle& agents, http::Client& client, const config::Catalogues& catalogues,
                const config::CmdFlag& settings, const std::filesystem::path& folder)
     : alertSettings(services_.Make<AlertSettings>(databases, settings)),
-      alertSenders(services_.Make<AlertSenders>(client, settings.telegramApiUrl)),
+      alertSenders(services_.Make<AlertSenders>(client, settings.chatUrls.at("TelegramApiUrl"))),
       texts(services_.Make<ChatTexts>(catalogues, accounts.languages)),
       files(services_.Make<ChatFiles>(client, scripts.runner, workspace.uploads, folder, settings.chatFileFolders)),
       bots(services_.Make<Bots>(accounts.credentials, settings.isCloudQuenriftHost)),
@@ -88,9 +96,8 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
                                 .answers = answers,
                                 .texts = texts})),
       runChats(services_.Make<RunChats>(bots, runs.live, databases, *state.cache, log, texts)),
-      inlineButtons(
-          services_.Make<InlineButtons>(Telegram(client, settings.telegramApiUrl), databases, replies, answers)),
-      approvalButtons(services_.Make<ApprovalButtons>(Telegram(client, settings.telegramApiUrl),
+      inlineButtons(services_.Make<InlineButtons>(TelegramOf(client, settings), databases, replies, answers)),
+      approvalButtons(services_.Make<ApprovalButtons>(TelegramOf(client, settings),
                                                       ApprovalButtons::Services{.bots = bots,
                                                                                 .approvals = workspace.approvals,
                                                                                 .users = accounts.users,
@@ -98,22 +105,22 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
                                                                                 .catalogues = catalogues,
                                                                                 .log = log,
                                                                                 .answers = answers})),
-      telegram(bots.Add<TelegramBots>(TelegramBots::Services{.client = Telegram(client, settings.telegramApiUrl),
-                                                             .databases = databases,
-                                                             .users = accounts.users,
-                                                             .projects = accounts.projects,
-                                                             .bots = bots,
-                                                             .problems = problems,
-                                                             .flow = flow,
-                                                             .answers = answers,
-                                                             .files = files,
-                                                             .registration = services_.Make<TelegramRegistration>(
-                                                                 Telegram(client, settings.telegramApiUrl), bots,
-                                                                 commands, *state.locks, settings, texts),
-                                                             .approvals = approvalButtons,
-                                                             .buttons = inlineButtons},
-                                      texts)),
-      wecomKefu(bots.Add<WecomKefu>(client, settings.weComApiUrl, *state.cache, texts)),
+      telegram(bots.Add<TelegramBots>(
+          TelegramBots::Services{.client = TelegramOf(client, settings),
+                                 .databases = databases,
+                                 .users = accounts.users,
+                                 .projects = accounts.projects,
+                                 .bots = bots,
+                                 .problems = problems,
+                                 .flow = flow,
+                                 .answers = answers,
+                                 .files = files,
+                                 .registration = services_.Make<TelegramRegistration>(
+                                     TelegramOf(client, settings), bots, commands, *state.locks, settings, texts),
+                                 .approvals = approvalButtons,
+                                 .buttons = inlineButtons},
+          texts)),
+      wecomKefu(bots.Add<WecomKefu>(client, settings.chatUrls.at("WeComApiUrl"), *state.cache, texts)),
       kefuAccounts(services_.Make<KefuAccounts>(databases, bots, wecomKefu, files, answers)),
       kefuMessages(services_.Make<KefuMessages>(KefuMessages::Services{.databases = databases,
                                                                        .locks = *state.locks,
@@ -135,7 +142,7 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
                                                                                    .runs = runs.live,
                                                                                    .agents = askedAgents,
                                                                                    .texts = texts},
-                                                        client, settings.weChatApiUrl)),
+                                                        client, settings.chatUrls.at("WeChatApiUrl"))),
       aibot_connections_(services_.Make<AiBotConnections>(*state.locks, *state.asks)),
       alert_delivery_(services_.Make<AlertDelivery>(databases, alertSettings, alertSenders, *state.membership)),
       late_notices_(services_.Make<LateNotices>(databases, bots, *state.membership)),
@@ -143,9 +150,10 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
       settings_(settings) {
     runs.owned.Observe(services_.Make<FailedRuns>());
     runs.owned.Observe(services_.Make<MissingAnswers>(runChats, answers, late_notices_, texts));
-    bots.Add<FeishuBots>(client, settings.feishuApiUrl, *state.cache, files, answers, texts);
-    bots.Add<DingtalkBots>(client, settings.dingTalkApiUrl, settings.dingTalkOldApiUrl, *state.cache, files, texts);
-    bots.Add<WecomAiBots>(settings.weComAiBotUrl, aibot_connections_, commands, answers, texts);
+    bots.Add<FeishuBots>(client, settings.chatUrls.at("FeishuApiUrl"), *state.cache, files, answers, texts);
+    bots.Add<DingtalkBots>(client, settings.chatUrls.at("DingTalkApiUrl"), settings.chatUrls.at("DingTalkOldApiUrl"),
+                           *state.cache, files, texts);
+    bots.Add<WecomAiBots>(settings.chatUrls.at("WeComAiBotUrl"), aibot_connections_, commands, answers, texts);
     workflows.saver.Bind(commands);
     workflows.saver.Bind(services_.Make<KefuBinding>(databases, bots, wecomKefu, kefuAccounts));
     accounts.dataOwners.Add(services_.Make<OldMessages>(

@@ -16,6 +16,8 @@
 std::span<const base::EmbeddedFile> ModelProviderFile();
 // src/ai/search/services.json, which says it of search engines.
 std::span<const base::EmbeddedFile> SearchServiceFile();
+// src/accounts/credentials/kinds.json, which says it of chat platforms.
+std::span<const base::EmbeddedFile> CredentialKindFile();
 
 namespace config {
 namespace {
@@ -101,6 +103,11 @@ Services ServicesIn(std::span<const base::EmbeddedFile> file) {
     return json::To<Services>(json::Parse(file.front().bytes));
 }
 
+struct ChatPlatform {
+    std::map<std::string, std::string> addresses;  // by their settings
+};
+BOOST_DESCRIBE_STRUCT(ChatPlatform, (), (addresses))
+
 }  // namespace
 
 const std::vector<const char*> kSecretVariables = {
@@ -128,6 +135,17 @@ std::optional<bool> ReadSwitch(std::string_view text) {
     for (const auto no : {"0", "f", "F", "false", "FALSE", "False", "n", "N", "no", "NO", "No", "off", "OFF", "Off"})
         if (text == no) return false;
     return std::nullopt;
+}
+
+std::map<std::string, std::string> ChatUrls() {
+    static const auto urls = [] {
+        std::map<std::string, std::string> all;
+        const json::Value file = json::Parse(CredentialKindFile().front().bytes);
+        for (ChatPlatform& platform : json::To<std::vector<ChatPlatform>>(file.at("kinds")))
+            all.merge(platform.addresses);
+        return all;
+    }();
+    return urls;
 }
 
 void CmdFlag::UpdatePublicHost() {
@@ -220,13 +238,7 @@ CmdFlag InitEnv(const SettingsFile& file, const Environment& environment) {
     flag.geoDatabaseUrl = read.Text("GeoDatabaseUrl", flag.geoDatabaseUrl);
     flag.templateServiceUrl = WithoutLastSlashes(read.Text("TemplateServiceUrl"));
     flag.chatFileFolders = List(read.File("ChatFileFolders"));
-    flag.telegramApiUrl = WithoutLastSlashes(read.Text("TelegramApiUrl", flag.telegramApiUrl));
-    flag.dingTalkApiUrl = WithoutLastSlashes(read.Text("DingTalkApiUrl", flag.dingTalkApiUrl));
-    flag.dingTalkOldApiUrl = WithoutLastSlashes(read.Text("DingTalkOldApiUrl", flag.dingTalkOldApiUrl));
-    flag.feishuApiUrl = WithoutLastSlashes(read.Text("FeishuApiUrl", flag.feishuApiUrl));
-    flag.weComApiUrl = WithoutLastSlashes(read.Text("WeComApiUrl", flag.weComApiUrl));
-    flag.weComAiBotUrl = WithoutLastSlashes(read.Text("WeComAiBotUrl", flag.weComAiBotUrl));
-    flag.weChatApiUrl = WithoutLastSlashes(read.Text("WeChatApiUrl", flag.weChatApiUrl));
+    for (auto& [setting, url] : flag.chatUrls) url = WithoutLastSlashes(read.Text(setting.c_str(), url));
     flag.dropboxContentUrl = WithoutLastSlashes(read.File("DropboxContentUrl", flag.dropboxContentUrl));
     flag.agentTraceEnable = read.Switch("AgentTraceEnable", true);
     const auto read_urls = [&](const Services& services, std::map<std::string, std::string>& urls) {

@@ -44,8 +44,6 @@ for (const name of readdirSync(sources, { recursive: true })) {
   // A page with a list names the section of its words.
   for (const [, subject] of source.matchAll(/\ssubject="(\w+)"/g))
     keys.push(...["text", "search", "empty"].map((word) => `${subject}.${word}`));
-  for (const [, kind] of source.matchAll(/\{\s*key: "([\w-]+)",\s*group: /g))
-    keys.push(`credentials.kind_${kind.replaceAll("-", "_")}`);
   for (const key of keys) if (!english.has(key)) problems.push(`web/src/${name}: no text for ${key}`);
 }
 
@@ -77,14 +75,31 @@ for (const name of readdirSync(locales)) {
   if (!agentNames.includes(`"${given}"`)) problems.push(`web/src/api/agents/agentNames.ts lacks ${given}`);
 }
 
-const bots = readFileSync(join(sources, "credentials/bots.ts"), "utf8");
+const inCatalogue = (key) => key.replace(/\W/g, "_");
+const { shared, kinds } = JSON.parse(readFileSync(join(root, "src/accounts/credentials/kinds.json"), "utf8"));
+const bots = kinds.filter(({ bot }) => bot).map(({ key }) => key);
+const wanted = kinds.flatMap(({ key, bot }) => [
+  `credentials.kind_${inCatalogue(key)}`,
+  ...(bot?.platform ? [`chatbots.on_${inCatalogue(bot.platform)}`] : []),
+  ...Array.from({ length: bot?.steps ?? 0 }, (_, index) => `bot_setup.${inCatalogue(key)}_${index + 1}`),
+]);
+for (const { key, hint, name, hidden, choices = [] } of [...Object.values(shared), ...kinds.map(({ fields }) => fields)]
+  .flat()
+  .filter((field) => typeof field !== "string")) {
+  wanted.push(...choices.map((choice) => `credentials.choice_${inCatalogue(choice)}`));
+  if (hint) wanted.push(hint);
+  if (!name && !hidden) wanted.push(`credentials.field_${key}`);
+}
+for (const key of wanted)
+  if (!english.has(key)) problems.push(`src/accounts/credentials/kinds.json: no text for ${key}`);
+
 const nodes = join(root, "src/nodes");
 for (const name of readdirSync(nodes, { recursive: true })) {
   if (!name.endsWith(".json")) continue;
   const { starts, settings = [] } = JSON.parse(readFileSync(join(nodes, name), "utf8"));
   for (const { kind, choices, use } of settings) {
-    if (starts && use === "bot" && !bots.includes(`credential: "${choices[0]}"`))
-      problems.push(`src/nodes/${name}: web/src/credentials/bots.ts lacks ${choices[0]}`);
+    if (starts && use === "bot" && !bots.includes(choices[0]))
+      problems.push(`src/nodes/${name}: src/accounts/credentials/kinds.json describes no bot ${choices[0]}`);
     // GET and POST are words of their own.
     for (const choice of kind === "choice" ? choices.filter((word) => !/^[A-Z]+$/.test(word)) : [])
       if (!english.has(`canvas.choice_${choice}`)) problems.push(`src/nodes/${name}: no text for the choice ${choice}`);

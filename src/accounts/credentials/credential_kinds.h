@@ -1,226 +1,48 @@
 #pragma once
 
-#include <cstdint>
 #include <string>
 #include <string_view>
-#include <variant>
 #include <vector>
 
 #include "base/json/json.h"
 
-// What the parameters of each kind of credential hold. Some kinds share their members and differ only in their name.
 namespace accounts {
 
-struct Smtp {
-    std::string username;
-    std::string password;
-    std::string host;
-    std::int64_t port = 0;
-    std::string from;
-    bool https = false;
+// The kinds of credentials, as kinds.json beside this file describes them. The editor reads the same file, whose order
+// is that of its menus; web/src/credentials/kinds.ts explains the members that are missing here. `addresses` are where
+// a chat platform is reached, each with the setting that replaces it.
+
+// A parameter of a credential.
+struct CredentialField {
+    std::string key;
+    // Also "secret", "lines", "secret-lines", "number", "switch", "choice", "workflow", and "provider" of models.
+    std::string kind = "text";
+    json::Value initial;  // in the editor's form
+    json::Value example;  // for agents, where the initial value is none
+    std::string meaning;  // for agents, where the key doesn't tell it
+    bool optional = false;
+    bool hidden = false;  // only callers of the API set it, no form
+    json::Object when;    // it applies only while other parameters have these values
+
+    bool IsRequired() const { return (kind == "text" || kind == "secret") && !optional && !hidden && when.empty(); }
 };
-BOOST_DESCRIBE_STRUCT(Smtp, (), (username, password, host, port, from, https))
+BOOST_DESCRIBE_STRUCT(CredentialField, (), (key, kind, initial, example, meaning, optional, hidden, when))
 
-struct Database {
-    std::string host;
-    std::int64_t port = 0;
-    std::string user;
-    std::string password;
-    std::string database;
-    std::int64_t connectTimeout = 0;  // seconds
-    std::int64_t readTimeout = 0;
-    std::string charset;
-
-    static constexpr json::KeyName kJsonNames[] = {{"connectTimeout", "connect-timeout"},
-                                                   {"readTimeout", "read-timeout"}};
+struct CredentialKind {
+    std::string key;
+    std::string title;
+    std::string missing;  // what callers hear without a required parameter; "": the keys of all that are required
+    std::vector<CredentialField> fields;
 };
-BOOST_DESCRIBE_STRUCT(Database, (), (host, port, user, password, database, connectTimeout, readTimeout, charset))
+BOOST_DESCRIBE_STRUCT(CredentialKind, (), (key, title, missing, fields))
 
-struct Ssh {
-    std::string host;
-    std::int64_t port = 0;
-    std::string user;
-    std::string password;    // with a private key: the one that opens it
-    std::string privateKey;  // in OpenSSH's or PEM's form; "": the user signs in by password
-
-    static constexpr json::Keys kJsonKeys = json::Keys::Snake;
-};
-BOOST_DESCRIBE_STRUCT(Ssh, (), (host, port, user, password, privateKey))
-
-// How a bot answers the commands that every bot knows, such as "/help".
-struct BotHelp {
-    bool enableBuiltinCmd = false;
-    std::string helpCmdTip;
-    std::string manCmdUnderlineTip;   // at the end of what "/man" answers
-    std::string listCmdUnderlineTip;  // and "/list"
-
-    static constexpr json::Keys kJsonKeys = json::Keys::Snake;
-};
-BOOST_DESCRIBE_STRUCT(BotHelp, (), (enableBuiltinCmd, helpCmdTip, manCmdUnderlineTip, listCmdUnderlineTip))
-
-struct TelegramToken : BotHelp {
-    std::string accessToken;
-    std::string webhookUrl;
-    std::string receiveMessage;  // "callback": the platform calls this server; else it is polled
-};
-BOOST_DESCRIBE_STRUCT(TelegramToken, (BotHelp), (accessToken, webhookUrl, receiveMessage))
-
-struct DingTalkApp : BotHelp {
-    std::string clientId;
-    std::string clientSecret;
-    std::string robotCode;
-};
-BOOST_DESCRIBE_STRUCT(DingTalkApp, (BotHelp), (clientId, clientSecret, robotCode))
-
-struct FeishuApp : BotHelp {
-    std::string appId;
-    std::string appSecret;
-};
-BOOST_DESCRIBE_STRUCT(FeishuApp, (BotHelp), (appId, appSecret))
-
-struct WebHook {
-    std::string webhookUrl;
-    std::string secret;
-
-    static constexpr json::Keys kJsonKeys = json::Keys::Snake;
-};
-BOOST_DESCRIBE_STRUCT(WebHook, (), (webhookUrl, secret))
-struct DingTalkBot : WebHook {};
-BOOST_DESCRIBE_STRUCT(DingTalkBot, (WebHook), ())
-struct FeishuBot : WebHook {};
-BOOST_DESCRIBE_STRUCT(FeishuBot, (WebHook), ())
-struct WeChatWorkBot : WebHook {};
-BOOST_DESCRIBE_STRUCT(WeChatWorkBot, (WebHook), ())
-
-struct Redis {
-    std::string host;
-    std::int64_t port = 0;
-    std::string auth;
-};
-BOOST_DESCRIBE_STRUCT(Redis, (), (host, port, auth))
-
-struct Kafka {
-    std::string brokers;
-    std::string topic;
-    std::string groupId;
-    std::string username;
-    std::string password;
-
-    static constexpr json::Keys kJsonKeys = json::Keys::Snake;
-};
-BOOST_DESCRIBE_STRUCT(Kafka, (), (brokers, topic, groupId, username, password))
-
-struct Dropbox {
-    std::string accessToken;
-
-    static constexpr json::Keys kJsonKeys = json::Keys::Snake;
-};
-BOOST_DESCRIBE_STRUCT(Dropbox, (), (accessToken))
-
-struct SecretPair {
-    std::string secretId;
-    std::string secretKey;
-
-    static constexpr json::Keys kJsonKeys = json::Keys::Snake;
-};
-BOOST_DESCRIBE_STRUCT(SecretPair, (), (secretId, secretKey))
-struct TencentCloudApiKey : SecretPair {};
-BOOST_DESCRIBE_STRUCT(TencentCloudApiKey, (SecretPair), ())
-struct VoiceSecret : SecretPair {
-    std::string platform;
-};
-BOOST_DESCRIBE_STRUCT(VoiceSecret, (SecretPair), (platform))
-
-struct WeiXinWork {
-    std::string corpId;
-    std::string corpSecret;
-    std::string agentId;
-    std::string token;
-    std::string encodingAesKey;
-
-    static constexpr json::Keys kJsonKeys = json::Keys::Snake;
-};
-BOOST_DESCRIBE_STRUCT(WeiXinWork, (), (corpId, corpSecret, agentId, token, encodingAesKey))
-
-struct WeiXinOfficialAccount {
-    std::string appid;
-    std::string appSecret;
-    std::string token;
-    std::string encodingAesKey;
-    bool enableReplyMsg = false;
-    std::string text;
-    std::string msgType;  // "text", "image", "text+image" or "workflow"
-    std::string image;
-    std::int64_t workflowId = 0;
-    std::string articleTitle;
-    std::string articleDescription;
-    std::string articlePicurl;
-    std::string articleUrl;
-
-    static constexpr json::Keys kJsonKeys = json::Keys::Snake;
-};
-BOOST_DESCRIBE_STRUCT(WeiXinOfficialAccount, (),
-                      (appid, appSecret, token, encodingAesKey, enableReplyMsg, text, msgType, image, workflowId,
-                       articleTitle, articleDescription, articlePicurl, articleUrl))
-
-struct WecomAiBot : BotHelp {
-    std::string botId;
-    std::string secret;
-};
-BOOST_DESCRIBE_STRUCT(WecomAiBot, (BotHelp), (botId, secret))
-
-struct ServerUrl {
-    std::string serverUrl;
-
-    static constexpr json::Keys kJsonKeys = json::Keys::Snake;
-};
-BOOST_DESCRIBE_STRUCT(ServerUrl, (), (serverUrl))
-struct Qdrant : ServerUrl {};
-BOOST_DESCRIBE_STRUCT(Qdrant, (ServerUrl), ())
-struct OllamaServer : ServerUrl {};
-BOOST_DESCRIBE_STRUCT(OllamaServer, (ServerUrl), ())
-
-struct ServiceKey {
-    std::string apiKey;
-
-    static constexpr json::Keys kJsonKeys = json::Keys::Snake;
-};
-BOOST_DESCRIBE_STRUCT(ServiceKey, (), (apiKey))
-struct YuanbaoApiKey : ServiceKey {};
-BOOST_DESCRIBE_STRUCT(YuanbaoApiKey, (ServiceKey), ())
-struct DeepseekApiKey : ServiceKey {};
-BOOST_DESCRIBE_STRUCT(DeepseekApiKey, (ServiceKey), ())
-struct KimiApiKey : ServiceKey {};
-BOOST_DESCRIBE_STRUCT(KimiApiKey, (ServiceKey), ())
-struct QWenApiKey : ServiceKey {};
-BOOST_DESCRIBE_STRUCT(QWenApiKey, (ServiceKey), ())
-struct DouBaoApiKey : ServiceKey {};
-BOOST_DESCRIBE_STRUCT(DouBaoApiKey, (ServiceKey), ())
-struct OpenAIApiKey : ServiceKey {};
-BOOST_DESCRIBE_STRUCT(OpenAIApiKey, (ServiceKey), ())
-struct LLMApiKey : ServiceKey {
-    std::string product;     // the provider: "openai", "qwen", ...
-    double temperature = 0;  // 0: the model's own
-};
-BOOST_DESCRIBE_STRUCT(LLMApiKey, (ServiceKey), (product, temperature))
-
-using TypedCredential = std::variant<Smtp, Database, Ssh, TelegramToken, DingTalkApp, DingTalkBot, FeishuApp, FeishuBot,
-                                     Redis, Kafka, Dropbox, TencentCloudApiKey, VoiceSecret, WeiXinWork, WeChatWorkBot,
-                                     WeiXinOfficialAccount, WecomAiBot, Qdrant, YuanbaoApiKey, DeepseekApiKey,
-                                     OllamaServer, KimiApiKey, QWenApiKey, DouBaoApiKey, OpenAIApiKey, LLMApiKey>;
-
-// Reads the parameters of a credential of the kind `key`. Throws Error, for people to read, when the kind is unknown or
-// something is missing. The hosted service refuses machines of its own network.
-TypedCredential NewCredential(std::string_view key, const json::Value& parameters, bool is_hosted);
+const std::vector<CredentialKind>& CredentialKinds();
 
 // The name of a kind as people know it, "" for an unknown one.
 std::string_view CredentialTitle(std::string_view key);
 
-struct CredentialKind {
-    std::string_view key;
-    std::string_view title;
-    json::Object parameters;  // all that it may hold, each with an empty value
-};
-std::vector<CredentialKind> CredentialKinds();
+// The parameters of a credential of the kind `key`, ready for ReadParameters. Throws Error, for people to read, when
+// the kind is unknown or something is missing. The hosted service refuses machines of its own network.
+json::Object CheckedParameters(std::string_view key, const json::Value& parameters, bool is_hosted);
 
 }  // namespace accounts

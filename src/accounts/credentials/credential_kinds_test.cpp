@@ -3,12 +3,14 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include "accounts/credentials/parameters.h"
+
 namespace accounts {
 namespace {
 
 std::string FailureOf(std::string_view key, std::string_view parameters, bool is_hosted = false) {
     try {
-        NewCredential(key, json::Parse(parameters), is_hosted);
+        CheckedParameters(key, json::Parse(parameters), is_hosted);
         return {};
     } catch (const base::Error& error) {
         return error.what();
@@ -71,15 +73,31 @@ TEST(CredentialKindsTest, EveryKindSaysWhatIsMissing) {
         EXPECT_EQ(FailureOf(key, parameters), failure) << key << " " << parameters;
 }
 
-TEST(CredentialKindsTest, MembersAreRead) {
-    const auto database = std::get<Database>(NewCredential(
+struct Server {
+    std::int64_t port = 0;
+    std::int64_t connectTimeout = 0;
+    double readTimeout = 0;
+    std::string user;
+    bool isSafe = true;
+
+    static constexpr json::KeyName kJsonNames[] = {{"connectTimeout", "connect-timeout"},
+                                                   {"readTimeout", "read-timeout"}};
+};
+BOOST_DESCRIBE_STRUCT(Server, (), (port, connectTimeout, readTimeout, user, isSafe))
+
+TEST(CredentialKindsTest, ParametersAreReadIntoTheRecordsOfTheirUsers) {
+    const auto server = ReadParameters<Server>(CheckedParameters(
         "database-config",
-        json::Parse(R"({"host": "h", "port": 3306.9, "user": "u", "database": "d", "read-timeout": 5})"), false));
-    EXPECT_EQ(database.port, 3306);
-    EXPECT_EQ(database.connectTimeout, 60);
-    EXPECT_EQ(database.readTimeout, 5);
-    const auto key = std::get<LLMApiKey>(NewCredential("llm-apikey", json::Parse(R"({"api_key": 42})"), false));
-    EXPECT_EQ(key.apiKey, "42");
+        json::Parse(R"({"host": "h", "port": 3306.9, "user": "u", "database": "d", "read-timeout": 5, "isSafe": 1})"),
+        false));
+    EXPECT_EQ(server.port, 3306);
+    EXPECT_EQ(server.connectTimeout, 60);
+    EXPECT_EQ(server.readTimeout, 5);
+    EXPECT_EQ(server.user, "u");
+    EXPECT_TRUE(server.isSafe);
+    EXPECT_EQ(CheckedParameters("llm-apikey", json::Parse(R"({"api_key": 42})"), false).at("api_key"), "42");
+    EXPECT_EQ(CheckedParameters("ssh", json::Parse(R"({"host": " h ", "user": "u", "port": 22})"), false).at("host"),
+              "h");
 }
 
 TEST(CredentialKindsTest, HostedServiceKeepsItsOwnNetworkClosed) {

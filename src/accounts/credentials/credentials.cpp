@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include "accounts/credentials/credential_kinds.h"
 #include "base/crypto/crypto.h"
 #include "base/log/log.h"
 #include "base/reason.h"
@@ -138,8 +139,8 @@ std::vector<Credential> Credentials::GetEmbeddingCreditList(const std::string& p
     return list;
 }
 
-TypedCredential Credentials::Need(const std::string& project, const std::string& kind, std::int64_t id,
-                                  std::string_view app) {
+json::Object Credentials::Need(const std::string& project, const std::string& kind, std::int64_t id,
+                               std::string_view app) {
     const auto credential = GetCreditByIdOrDefaultCred(project, kind, id);
     if (!credential)
         base::ThrowInternal(MissingText(kind, id, app),
@@ -148,7 +149,7 @@ TypedCredential Credentials::Need(const std::string& project, const std::string&
         base::ThrowInternal(fmt::format("{} credential is required, not {} credential", kind, credential->template_));
     if (credential->parameters.empty())
         base::ThrowInternal(fmt::format("the credential \"{}\" can't be read", credential->name));
-    return NewCredential(kind, json::Parse(credential->parameters), flag_.isCloudQuenriftHost);
+    return CheckedParameters(kind, json::Parse(credential->parameters), flag_.isCloudQuenriftHost);
 }
 
 std::int64_t Credentials::AddCred(Credential credential) {
@@ -236,7 +237,7 @@ bool Credentials::Apply(const std::string& project, const Change& change) {
 // Checks the parameters and finds the outside account that they stand for.
 void Credentials::Prepare(Credential& credential) const {
     const json::Value value = json::Parse(credential.parameters);
-    NewCredential(credential.template_, value, flag_.isCloudQuenriftHost);
+    CheckedParameters(credential.template_, value, flag_.isCloudQuenriftHost);
     const json::Object& parameters = value.get_object();
     const json::Value* product = parameters.if_contains("product");
     if (product && !product->is_string() && !product->is_null()) base::ThrowInternal("product should be a text");

@@ -7,7 +7,8 @@
 #include <vector>
 
 #include "accounts/credentials/credential.h"
-#include "accounts/credentials/credential_kinds.h"
+#include "accounts/credentials/parameters.h"
+#include "accounts/credentials/records.h"
 #include "accounts/page.h"
 #include "config/settings.h"
 #include "state/locks.h"
@@ -65,11 +66,12 @@ public:
     // Those of the providers that offer embeddings.
     std::vector<Credential> GetEmbeddingCreditList(const std::string& project);
 
-    // Like GetCreditByIdOrDefaultCred for the node `app`, with the parameters parsed. Throws Error when there is none,
-    // or when it is of another kind.
-    template <class Typed>
-    Typed Need(const std::string& project, const std::string& kind, std::int64_t id, std::string_view app) {
-        return std::get<Typed>(Need(project, kind, id, app));
+    // The parameters of the same credential, for the node `app`. Throws Error when there is none, or when it is of
+    // another kind.
+    json::Object Need(const std::string& project, const std::string& kind, std::int64_t id, std::string_view app);
+    template <json::Record T>
+    T Need(const std::string& project, const std::string& kind, std::int64_t id, std::string_view app) {
+        return ReadParameters<T>(Need(project, kind, id, app));
     }
 
     // These take the parameters as JSON text and throw Error, for people to read, when they don't fit the kind or when
@@ -86,8 +88,6 @@ public:
     bool ModifyDefaultCred(const std::string& project, std::int64_t id, std::optional<bool> wanted = {});
 
 private:
-    TypedCredential Need(const std::string& project, const std::string& kind, std::int64_t id, std::string_view app);
-
     using Change =
         std::function<void(storage::Connection&, std::optional<Credential>& before, std::optional<Credential>& after)>;
     bool Apply(const std::string& project, const Change& change);

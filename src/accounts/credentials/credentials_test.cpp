@@ -51,12 +51,17 @@ protected:
 };
 ON_EACH_DATABASE(CredentialsTest);
 
+struct Mailbox {
+    std::string password;
+};
+BOOST_DESCRIBE_STRUCT(Mailbox, (), (password))
+
 const std::string kSmtp = R"({"host":"h","port":25,"password":"secret-1"})";
 
 TEST_P(CredentialsTest, ParametersAreStoredEncrypted) {
     const auto id = Add("smtp", kSmtp);
     EXPECT_EQ(Store().GetCreditByIdAndUser("p", id)->parameters, kSmtp);
-    EXPECT_EQ(Store().Need<Smtp>("p", "smtp", id, "Mail").password, "secret-1");
+    EXPECT_EQ(Store().Need<Mailbox>("p", "smtp", id, "Mail").password, "secret-1");
     const auto stored = databases_->Main().Read([](storage::Connection& connection) {
         return connection.Value<std::string>("select parameters from credential").value();
     });
@@ -66,11 +71,11 @@ TEST_P(CredentialsTest, ParametersAreStoredEncrypted) {
     EXPECT_FALSE(Store().UpdateCreditTrans({.id = id, .project = "q", .template_ = "smtp", .parameters = kSmtp}));
     EXPECT_FALSE(Store().DelCredit("q", id));
     EXPECT_FALSE(Store().ModifyDefaultCred("q", id));
-    EXPECT_EQ(FailureOf([&] { Store().Need<Smtp>("q", "smtp", id, "Mail"); }),
+    EXPECT_EQ(FailureOf([&] { Store().Need("q", "smtp", id, "Mail"); }),
               "internalError: invalid credential id in + app[Mail]");
-    EXPECT_EQ(FailureOf([&] { Store().Need<TelegramToken>("q", "telegram", id, "Mail"); }),
+    EXPECT_EQ(FailureOf([&] { Store().Need("q", "telegram", id, "Mail"); }),
               fmt::format("internalError: invalid credential id:{} in app name:Mail ", id));
-    EXPECT_EQ(FailureOf([&] { Store().Need<Ssh>("p", "ssh", id, "Mail"); }),
+    EXPECT_EQ(FailureOf([&] { Store().Need("p", "ssh", id, "Mail"); }),
               "internalError: ssh credential is required, not smtp credential");
 }
 
@@ -78,7 +83,7 @@ TEST_P(CredentialsTest, UnreadableParametersStayAsTheyAre) {
     const auto id = Add("smtp", kSmtp);
     flag_.credentialKey = "another-key-0000";
     EXPECT_EQ(Store().GetCreditByIdAndUser("p", id)->parameters, "");
-    EXPECT_EQ(FailureOf([&] { Store().Need<Smtp>("p", "smtp", id, "Mail"); }),
+    EXPECT_EQ(FailureOf([&] { Store().Need("p", "smtp", id, "Mail"); }),
               "internalError: the credential \"smtp 1\" can't be read");
     EXPECT_TRUE(Store().ModifyDefaultCred("p", id));
     flag_.credentialKey = "0123456789abcdef";

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <tuple>
 
+#include "accounts/credentials/credential_kinds.h"
 #include "accounts/credentials/credentials.h"
 #include "ai/models/providers.h"
 #include "base/reason.h"
@@ -21,8 +22,8 @@ auto ChoicesOf(const LLMProvider& row) {
 // The parameters of a credential; nothing when they can't be read.
 std::optional<AgentLLMCredential> Decode(const accounts::Credential& credential) {
     if (credential.parameters.empty()) return std::nullopt;
-    const auto key = std::get<accounts::LLMApiKey>(
-        accounts::NewCredential(credential.template_, json::Parse(credential.parameters), false));
+    const auto key = accounts::ReadParameters<accounts::LLMApiKey>(
+        accounts::CheckedParameters(credential.template_, json::Parse(credential.parameters), false));
     return AgentLLMCredential{credential.id, key.apiKey, key.product, key.temperature};
 }
 

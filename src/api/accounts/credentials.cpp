@@ -1,5 +1,6 @@
 #include "api/accounts/credentials.h"
 
+#include "accounts/credentials/credential_kinds.h"
 #include "accounts/credentials/credentials.h"
 #include "api/frame/routes.h"
 

@@ -3,9 +3,9 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
-#include <variant>
 
-#include "accounts/credentials/credential_kinds.h"
+#include "accounts/credentials/parameters.h"
+#include "accounts/credentials/records.h"
 #include "base/time.h"
 
 namespace chat {
@@ -16,22 +16,15 @@ struct Bot {
     std::string project;
     // By which rows and locks name it. It depends on the secret: who only knows the account has another bot.
     std::string id;
-    accounts::TypedCredential credential;
-    std::string parameters;  // of the credential, as JSON; they tell whether it has changed
+    json::Object credential;  // its parameters, checked
+    std::string parameters;   // the same as they are stored, which tells whether they have changed
 
-    template <class Typed>
-    const Typed& As() const {
-        return std::get<Typed>(credential);
+    // What the credential says, in the record of its platform.
+    template <json::Record T>
+    T As() const {
+        return accounts::ReadParameters<T>(credential);
     }
-    // How it answers the commands that every bot knows.
-    accounts::BotHelp Help() const {
-        return std::visit(
-            [](const auto& typed) -> accounts::BotHelp {
-                if constexpr (std::is_base_of_v<accounts::BotHelp, std::remove_cvref_t<decltype(typed)>>) return typed;
-                else return {};
-            },
-            credential);
-    }
+    accounts::BotHelp Help() const { return As<accounts::BotHelp>(); }
 };
 
 // `Bot::id` where the account has a name that anybody may know.

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "accounts/credentials/credential_kinds.h"
 #include "accounts/credentials/credentials.h"
 #include "base/log/log.h"
 #include "base/reason.h"
@@ -56,12 +57,12 @@ std::vector<Bot> Bots::ReadAll(const Platform& platform, const std::vector<accou
 std::optional<Bot> Bots::Read(const Platform& platform, const accounts::Credential& credential) const {
     if (credential.parameters.empty()) return std::nullopt;
     try {
-        Bot bot{
-            .credentialId = credential.id,
-            .project = credential.project,
-            .credential = accounts::NewCredential(platform.credential, json::Parse(credential.parameters), is_hosted_),
-            .parameters = credential.parameters};
-        bot.id = platform.BotId(bot.credential);
+        Bot bot{.credentialId = credential.id,
+                .project = credential.project,
+                .credential =
+                    accounts::CheckedParameters(platform.credential, json::Parse(credential.parameters), is_hosted_),
+                .parameters = credential.parameters};
+        bot.id = platform.BotId(bot);
         return bot;
     } catch (const base::Error& error) {
         base::log::Warning("the credential {} describes no bot: {}", credential.id, error.what());

@@ -44,8 +44,8 @@ public:
     std::string_view credential;  // the kind that describes its bots
     std::string_view name;        // as people know it
 
-    // `Bot::id` for a credential of the platform's kind.
-    virtual std::string BotId(const accounts::TypedCredential& credential) const = 0;
+    // `Bot::id`, from the bot's credential.
+    virtual std::string BotId(const Bot& bot) const = 0;
 
     // Receives what people write to the bot and hands it to the flow, until told to stop. It has a thread of its own,
     // in one process of the installation, and is called again after a pause when it returns or throws.

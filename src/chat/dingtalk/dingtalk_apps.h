@@ -3,7 +3,7 @@
 #include <stop_token>
 #include <string>
 
-#include "accounts/credentials/credential_kinds.h"
+#include "accounts/credentials/records.h"
 #include "base/files/paths.h"
 #include "base/json/json.h"
 #include "chat/platforms/access_tokens.h"

@@ -72,13 +72,13 @@ DingtalkApps::Receiver ReceiverOf(const DingtalkReply& reply) {
 
 }  // namespace
 
-std::string DingtalkBots::BotId(const accounts::TypedCredential& credential) const {
-    const auto& app = std::get<accounts::DingTalkApp>(credential);
+std::string DingtalkBots::BotId(const Bot& bot) const {
+    const auto app = bot.As<DingtalkApps::App>();
     return BotIdOf(app.clientId, app.clientSecret);
 }
 
 void DingtalkBots::Listen(const Bot& bot, MessageFlow& flow, const std::stop_token& stop) {
-    http::WebSocket socket(client_.OpenStream(bot.As<accounts::DingTalkApp>(), stop), 10s, stop);
+    http::WebSocket socket(client_.OpenStream(bot.As<DingtalkApps::App>(), stop), 10s, stop);
     while (true) {
         const auto received = socket.Read(1h);
         if (!received) continue;
@@ -166,13 +166,13 @@ std::string DingtalkBots::DescribeRichText(const Bot& bot, const json::Value& co
 
 std::string DingtalkBots::Save(const Bot& bot, const std::string& download_code, const std::string& name,
                                Files& files) {
-    const auto& app = bot.As<accounts::DingTalkApp>();
+    const auto app = bot.As<DingtalkApps::App>();
     if (app.robotCode.empty()) throw UnfitMessage(kNoRobotCode, texts_(kNoRobotCode));
     return files.emplace_back(files_.Download(bot.project, key, name, {.url = client_.FindFile(app, download_code)}));
 }
 
 std::string_view DingtalkBots::RefusalOf(const ChatMessage& message) const {
-    if (!message.chat.bot.As<accounts::DingTalkApp>().robotCode.empty()) return "";
+    if (!message.chat.bot.As<DingtalkApps::App>().robotCode.empty()) return "";
     // Somebody who only mentions the robot has written a text, too.
     const bool is_text = MessageOf(json::To<json::Object>(json::Parse(message.data))).msgtype == "text";
     return is_text ? "" : kNoRobotCode;
@@ -181,7 +181,7 @@ std::string_view DingtalkBots::RefusalOf(const ChatMessage& message) const {
 void DingtalkBots::Say(const Chat& chat, const std::string& title, const std::string& markdown,
                        const std::stop_token& stop) {
     const auto reply = json::To<DingtalkReply>(json::Parse(chat.replyTo));
-    const auto& app = chat.bot.As<accounts::DingTalkApp>();
+    const auto app = chat.bot.As<DingtalkApps::App>();
     for (const std::string& piece : Split(markdown)) {
         if (base::Now() < base::Time(std::chrono::milliseconds(reply.sessionWebhookExpiredTime)))
             client_.Answer(reply.sessionWebhook, title, piece, stop);
@@ -194,7 +194,7 @@ void DingtalkBots::Say(const Chat& chat, const std::string& title, const std::st
 }
 
 void DingtalkBots::SendFile(const Chat& chat, const base::NamedFile& file) {
-    const auto& app = chat.bot.As<accounts::DingTalkApp>();
+    const auto app = chat.bot.As<DingtalkApps::App>();
     if (app.robotCode.empty()) base::ThrowInternal("DingTalk RobotCode is not configured, cannot send file to user");
     client_.SendFile(app, ReceiverOf(json::To<DingtalkReply>(json::Parse(chat.replyTo))), file);
 }

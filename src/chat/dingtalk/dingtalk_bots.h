@@ -17,7 +17,7 @@ public:
           client_(client, api, old_api, cache),
           files_(files) {}
 
-    std::string BotId(const accounts::TypedCredential& credential) const override;
+    std::string BotId(const Bot& bot) const override;
     void Listen(const Bot& bot, MessageFlow& flow, const std::stop_token& stop) override;
 
     ChatMessage Read(const Bot& bot, const json::Object& data) const override;

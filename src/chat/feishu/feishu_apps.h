@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-#include "accounts/credentials/credential_kinds.h"
+#include "accounts/credentials/records.h"
 #include "base/files/paths.h"
 #include "base/json/json.h"
 #include "chat/platforms/access_tokens.h"

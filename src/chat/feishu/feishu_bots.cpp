@@ -105,12 +105,12 @@ std::string TextOfPost(const json::Object& event, const std::string& content) tr
     return "";
 }
 
-const accounts::FeishuApp& AppOf(const Bot& bot) { return bot.As<accounts::FeishuApp>(); }
+FeishuApps::App AppOf(const Bot& bot) { return bot.As<FeishuApps::App>(); }
 
 }  // namespace
 
-std::string FeishuBots::BotId(const accounts::TypedCredential& credential) const {
-    const auto& app = std::get<accounts::FeishuApp>(credential);
+std::string FeishuBots::BotId(const Bot& bot) const {
+    const auto app = bot.As<FeishuApps::App>();
     return BotIdOf(app.appId, app.appSecret);
 }
 

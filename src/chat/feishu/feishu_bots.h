@@ -19,7 +19,7 @@ public:
           files_(files),
           answers_(answers) {}
 
-    std::string BotId(const accounts::TypedCredential& credential) const override;
+    std::string BotId(const Bot& bot) const override;
     void Listen(const Bot& bot, MessageFlow& flow, const std::stop_token& stop) override;
 
     ChatMessage Read(const Bot& bot, const json::Object& event) const override;

@@ -56,9 +56,7 @@ std::vector<std::string> PiecesOf(const std::string& markdown) {
 
 }  // namespace
 
-std::string TelegramBots::BotId(const accounts::TypedCredential& credential) const {
-    return base::MD5(std::get<accounts::TelegramToken>(credential).accessToken);
-}
+std::string TelegramBots::BotId(const Bot& bot) const { return base::MD5(TokenOf(bot)); }
 
 bool TelegramBots::IsListenedTo(const Bot& bot) const {
     const std::vector<Bot> credentials = services_.bots.OfAccount(*this, TokenOf(bot));
@@ -240,7 +238,7 @@ ai::BotAppResponseData TelegramBots::Describe(const Bot& bot, const json::Object
                                   .message = {.type = "text"},
                                   .from = {std::to_string(NumberIn(from, "id")), TextIn(from, "username"), "private"},
                                   .origin = json::Text(update)};
-    const std::string& token = TokenOf(bot);
+    const std::string token = TokenOf(bot);
     const auto save = [&](const std::string& id, const std::string& name) {
         Telegram::SentFile file = services_.client.FindFile(token, id);
         return output.files.emplace_back(

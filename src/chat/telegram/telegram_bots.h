@@ -46,7 +46,7 @@ public:
     // it said. When this returns, it is stored what becomes of it. Throws Error (permissionDenied) for a stranger.
     void ReceiveCallback(const std::string& token, std::string_view secret, const json::Object& update);
 
-    std::string BotId(const accounts::TypedCredential& credential) const override;
+    std::string BotId(const Bot& bot) const override;
     bool IsListenedTo(const Bot& bot) const override;
     void Listen(const Bot& bot, MessageFlow& flow, const std::stop_token& stop) override;
 

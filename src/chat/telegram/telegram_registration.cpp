@@ -42,7 +42,7 @@ json::Object MenuEntry(std::string_view keyword, std::string_view description) {
 
 }  // namespace
 
-const std::string& TokenOf(const Bot& bot) { return bot.As<accounts::TelegramToken>().accessToken; }
+std::string TokenOf(const Bot& bot) { return bot.As<accounts::TelegramToken>().accessToken; }
 
 bool IsCalledBack(const Bot& bot) { return bot.As<accounts::TelegramToken>().receiveMessage == "callback"; }
 
@@ -132,7 +132,7 @@ void TelegramRegistration::SendMenu(const Platform& platform, const Bot& bot) {
 
 void TelegramRegistration::RegisterTelegramWebhook(const Platform& platform, const Bot& bot) {
     const state::LockHandle held = locks_.LockOrThrow("TelegramWebhook#" + bot.id);
-    const std::string& token = TokenOf(bot);
+    const std::string token = TokenOf(bot);
     const std::vector<Bot> credentials = bots_.OfAccount(platform, token);
     if (const Bot* const serving = FindServing(credentials); !serving || !IsCalledBack(*serving)) {
         client_.Call(token, "deleteWebhook", {}, {}, kWebhookTimeout);

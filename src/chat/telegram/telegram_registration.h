@@ -63,7 +63,7 @@ private:
     std::map<std::string, Bot> old_;  // those whose menu has changed since Telegram took it
 };
 
-const std::string& TokenOf(const Bot& bot);
+std::string TokenOf(const Bot& bot);
 // Whether Telegram calls this server for the bot.
 bool IsCalledBack(const Bot& bot);
 // Of a bot's credentials, which several projects may have, the one whose settings count. Null when there is none.

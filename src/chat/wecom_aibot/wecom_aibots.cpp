@@ -122,13 +122,13 @@ json::Object Markdown(std::string_view text) {
 
 }  // namespace
 
-std::string WecomAiBots::BotId(const accounts::TypedCredential& credential) const {
-    const auto& account = std::get<accounts::WecomAiBot>(credential);
+std::string WecomAiBots::BotId(const Bot& bot) const {
+    const auto account = bot.As<accounts::WecomAiBot>();
     return BotIdOf(account.botId, account.secret);
 }
 
 void WecomAiBots::Listen(const Bot& bot, MessageFlow& flow, const std::stop_token& stop) {
-    const auto& account = bot.As<accounts::WecomAiBot>();
+    const auto account = bot.As<accounts::WecomAiBot>();
     ReceivedMessages messages([&](const ChatMessage& message) { flow.Receive(*this, bot, message); }, stop);
     const auto connection =
         std::make_shared<WecomAiBot>(url_, WecomAiBot::Account{account.botId, account.secret}, stop);

@@ -24,8 +24,8 @@ std::string AnswersKey(const Chat& chat) { return "kefu_answers#" + chat.bot.id 
 
 }  // namespace
 
-std::string WecomKefu::BotId(const accounts::TypedCredential& credential) const {
-    const auto& app = std::get<accounts::WeiXinWork>(credential);
+std::string WecomKefu::BotId(const Bot& bot) const {
+    const auto app = bot.As<accounts::WeiXinWork>();
     return app.corpId + "/" + app.agentId;
 }
 

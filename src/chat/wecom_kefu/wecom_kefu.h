@@ -23,12 +23,12 @@ public:
           cache_(cache) {}
 
     static WeixinApp AppOf(const Bot& bot) {
-        const auto& app = bot.As<accounts::WeiXinWork>();
+        const auto app = bot.As<accounts::WeiXinWork>();
         return {app.corpId, app.corpSecret};
     }
     WeixinApi& Api() { return api_; }
 
-    std::string BotId(const accounts::TypedCredential& credential) const override;
+    std::string BotId(const Bot& bot) const override;
     // WeCom calls this server.
     bool IsListenedTo(const Bot& /*bot*/) const override { return false; }
     void Listen(const Bot& /*bot*/, MessageFlow& /*flow*/, const std::stop_token& /*stop*/) override {}

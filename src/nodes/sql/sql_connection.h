@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "accounts/credentials/credential_kinds.h"
+#include "accounts/credentials/records.h"
 #include "nodes/sql/sql_limits.h"
 #include "nodes/sql/sql_statement.h"
 

@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-#include "accounts/credentials/credential_kinds.h"
+#include "accounts/credentials/records.h"
 
 namespace workspace {
 class HostKeys;

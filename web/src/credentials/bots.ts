@@ -1,78 +1,30 @@
 import { publicAddress } from "../api/call";
 import { t } from "../state/language";
-import type { KindKey } from "./kinds";
+import { credentialKinds, findKind, inCatalogue } from "./kinds";
 
-interface Bot {
-  // The kind that describes such a bot.
-  credential: KindKey;
-  // What to do at the platform so that people can write to it.
-  steps: () => string[];
-  // Where the platform calls this server, if it doesn't learn that from it. What follows names the account.
-  callback: { path: string; account: string[] } | undefined;
-}
-
-export interface Platform extends Bot {
+export interface Platform {
   // By which the server lists its commands.
   key: string;
-  name: () => string;
-  // The platform itself keeps a list of accounts in place of commands, and only shows it to who has an app there.
+  // The kind of credential that describes its bots.
+  credential: string;
   hasAccounts: boolean;
 }
 
-// The platforms on which people write to bots.
-export const platforms: Platform[] = [
-  {
-    key: "telegram",
-    name: () => t("chatbots.on_telegram"),
-    hasAccounts: false,
-    credential: "telegram",
-    steps: () => [t("bot_setup.telegram_1"), t("bot_setup.telegram_2")],
-    callback: undefined,
-  },
-  {
-    key: "dingtalk",
-    name: () => t("chatbots.on_dingtalk"),
-    hasAccounts: false,
-    credential: "dingtalk-app",
-    steps: () => [t("bot_setup.dingtalk_app_1"), t("bot_setup.dingtalk_app_2"), t("bot_setup.dingtalk_app_3")],
-    callback: undefined,
-  },
-  {
-    key: "feishu",
-    name: () => t("chatbots.on_feishu"),
-    hasAccounts: false,
-    credential: "feishu-app",
-    steps: () => [t("bot_setup.feishu_app_1"), t("bot_setup.feishu_app_2"), t("bot_setup.feishu_app_3")],
-    callback: undefined,
-  },
-  {
-    key: "wecom-aibot",
-    name: () => t("chatbots.on_wecom_aibot"),
-    hasAccounts: false,
-    credential: "wecom-aibot",
-    steps: () => [t("bot_setup.wecom_aibot_1")],
-    callback: undefined,
-  },
-  {
-    key: "weixin-kefu",
-    name: () => t("chatbots.on_weixin_kefu"),
-    hasAccounts: true,
-    credential: "weixin-work",
-    steps: () => [t("bot_setup.weixin_work_1"), t("bot_setup.weixin_work_2"), t("bot_setup.weixin_work_3")],
-    callback: { path: "/v1/weixin_work/callback/", account: ["corp_id", "agent_id"] },
-  },
-];
+// The platforms on which people write to bots, those with commands first.
+export const platforms: Platform[] = credentialKinds
+  .flatMap(({ key, bot }) =>
+    bot?.platform ? [{ key: bot.platform, credential: key, hasAccounts: Boolean(bot.hasAccounts) }] : [],
+  )
+  .sort((one, other) => Number(one.hasAccounts) - Number(other.hasAccounts));
 
-// It knows no commands.
-const officialAccount: Bot = {
-  credential: "weixin-official-account",
-  steps: () => [t("bot_setup.weixin_official_account_1"), t("bot_setup.weixin_official_account_2")],
-  callback: { path: "/v1/wx_official_account/callback/", account: ["appid"] },
-};
+export const platformName = (key: string): string =>
+  platforms.some((platform) => platform.key === key) ? t(`chatbots.on_${inCatalogue(key)}`) : key;
 
-const findBot = (kind: string) => [...platforms, officialAccount].find(({ credential }) => credential === kind);
+const findBot = (kind: string) => findKind(kind)?.bot;
 
-export const setupSteps = (kind: string): string[] => findBot(kind)?.steps() ?? [];
+// What to do at the platform so that people can write to a bot.
+export const setupSteps = (kind: string): string[] =>
+  Array.from({ length: findBot(kind)?.steps ?? 0 }, (_, index) => t(`bot_setup.${inCatalogue(kind)}_${index + 1}`));
 
 // The account of a credential with these parameters; "" while one is missing.
 export function accountOf(kind: string, parameters: Record<string, unknown>): string {

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "accounts/accounts.h"
+#include "base/crypto/crypto.h"
 #include "base/text/values.h"
 #include "chat/bots/bots.h"
 #include "chat/bundle.h"
@@ -116,7 +117,7 @@ private:
         : TelegramNode(setup, accounts.credentials, client, settings, BotOf(setup, origin)),
           chat_(chat),
           origin_(std::move(origin)),
-          bot_id_(chat.bots.OfCredential("telegram")->BotId(bot_)),
+          bot_id_(base::MD5(bot_.accessToken)),
           chat_id_(origin_ ? origin_->message.chat.id : std::to_string(Id("chat_id"))),
           receiver_(origin_ ? chat::AwaitedReplies::ReceiverOf(origin_->message) : chat_id_),
           parse_mode_(Settings().Text("parse_mode")),

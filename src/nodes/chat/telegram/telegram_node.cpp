@@ -38,7 +38,7 @@ void CheckSize(const std::string& name, std::uint64_t size, std::uint64_t max) {
 TelegramNode::TelegramNode(const engine::NodeSetup& setup, accounts::Credentials& credentials, http::Client& client,
                            const config::CmdFlag& settings, std::optional<accounts::TelegramToken> bot)
     : BaseApp(setup),
-      telegram_(client, settings.telegramApiUrl),
+      telegram_(client, settings.chatUrls.at("TelegramApiUrl")),
       bot_(bot ? *std::move(bot)
                : credentials.Need<accounts::TelegramToken>(Execution().Record().project, "telegram",
                                                            Settings().Integer("cred"), App().name)),

@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "accounts/credentials/credential_kinds.h"
+#include "accounts/credentials/records.h"
 #include "base/files/paths.h"
 #include "chat/platforms/telegram.h"
 #include "engine/node.h"
