@@ -8,7 +8,6 @@
 
 #include "accounts/credentials/credential.h"
 #include "accounts/credentials/parameters.h"
-#include "accounts/credentials/records.h"
 #include "accounts/page.h"
 #include "config/settings.h"
 #include "state/locks.h"

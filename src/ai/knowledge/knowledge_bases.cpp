@@ -9,6 +9,7 @@
 #include "accounts/credentials/credentials.h"
 #include "ai/knowledge/document_text.h"
 #include "ai/knowledge/qdrant.h"
+#include "ai/models/llm_settings.h"
 #include "base/crypto/crypto.h"
 #include "base/log/log.h"
 #include "base/text/utf8.h"
@@ -149,7 +150,7 @@ KnowledgeBases::Document KnowledgeBases::Read(const std::string& project, const 
 }
 
 EmbeddingModel KnowledgeBases::ModelOf(const std::string& project, std::int64_t credential) {
-    const auto key = credentials_.Need<accounts::LLMApiKey>(project, "llm-apikey", credential, "knowledge");
+    const auto key = credentials_.Need<LLMApiKey>(project, "llm-apikey", credential, "knowledge");
     return embeddings_.ModelOf(key.product, key.apiKey);
 }
 

@@ -22,7 +22,7 @@ auto ChoicesOf(const LLMProvider& row) {
 // The parameters of a credential; nothing when they can't be read.
 std::optional<AgentLLMCredential> Decode(const accounts::Credential& credential) {
     if (credential.parameters.empty()) return std::nullopt;
-    const auto key = accounts::ReadParameters<accounts::LLMApiKey>(
+    const auto key = accounts::ReadParameters<LLMApiKey>(
         accounts::CheckedParameters(credential.template_, json::Parse(credential.parameters), false));
     return AgentLLMCredential{credential.id, key.apiKey, key.product, key.temperature};
 }

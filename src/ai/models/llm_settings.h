@@ -15,6 +15,16 @@ class Credentials;
 
 namespace ai {
 
+// The parameters of a credential for a provider's models.
+struct LLMApiKey {
+    std::string apiKey;
+    std::string product;     // the provider: "openai", "qwen", ...
+    double temperature = 0;  // 0: the model's own
+
+    static constexpr json::Keys kJsonKeys = json::Keys::Snake;
+};
+BOOST_DESCRIBE_STRUCT(LLMApiKey, (), (apiKey, product, temperature))
+
 // A key for a provider, as a project keeps it among its credentials.
 struct AgentLLMCredential {
     std::int64_t id = 0;

@@ -83,8 +83,7 @@ void ModelApi::Register(Routes& routes) {
         }
         return WithErrorMessage([&] {
             const std::string key =
-                credentials_.Need<accounts::LLMApiKey>(caller.project, "llm-apikey", request.credId, "model list")
-                    .apiKey;
+                credentials_.Need<ai::LLMApiKey>(caller.project, "llm-apikey", request.credId, "model list").apiKey;
             std::vector<std::string> ids;
             if (request.llm == "kimi") ids = lists_.ListKimiModels(key);
             else

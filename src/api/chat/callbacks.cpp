@@ -52,11 +52,11 @@ std::string EchoOf(const http::Request& request) {
 template <class Read>
 std::optional<std::pair<const chat::Bot*, std::string>> OpenWith(const std::vector<chat::Bot>& bots, const Read& read) {
     for (const chat::Bot& bot : bots) try {
-            const auto& app = bot.As<accounts::WeiXinWork>();
+            const auto app = bot.As<chat::WeiXinWork>();
             return std::pair(&bot, read(chat::WXBizMsgCrypt(app.token, app.encodingAesKey, app.corpId)));
         } catch (const chat::CryptError& error) {
-            base::log::Error("corpId:{}, credential:{}, err:{} {}", bot.As<accounts::WeiXinWork>().corpId,
-                             bot.credentialId, error.ErrCode(), error.what());
+            base::log::Error("corpId:{}, credential:{}, err:{} {}", bot.As<chat::WeiXinWork>().corpId, bot.credentialId,
+                             error.ErrCode(), error.what());
         }
     return std::nullopt;
 }

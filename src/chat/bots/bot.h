@@ -5,10 +5,20 @@
 #include <string_view>
 
 #include "accounts/credentials/parameters.h"
-#include "accounts/credentials/records.h"
 #include "base/time.h"
 
 namespace chat {
+
+// How a bot answers the commands that every bot knows, such as "/help".
+struct BotHelp {
+    bool enableBuiltinCmd = false;
+    std::string helpCmdTip;
+    std::string manCmdUnderlineTip;   // at the end of what "/man" answers
+    std::string listCmdUnderlineTip;  // and "/list"
+
+    static constexpr json::Keys kJsonKeys = json::Keys::Snake;
+};
+BOOST_DESCRIBE_STRUCT(BotHelp, (), (enableBuiltinCmd, helpCmdTip, manCmdUnderlineTip, listCmdUnderlineTip))
 
 // A bot of a project, as its credential describes it.
 struct Bot {
@@ -24,7 +34,7 @@ struct Bot {
     T As() const {
         return accounts::ReadParameters<T>(credential);
     }
-    accounts::BotHelp Help() const { return As<accounts::BotHelp>(); }
+    BotHelp Help() const { return As<BotHelp>(); }
 };
 
 // `Bot::id` where the account has a name that anybody may know.

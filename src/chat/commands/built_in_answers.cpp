@@ -21,7 +21,7 @@ constexpr std::size_t kMaxListed = 50;
 
 BuiltInAnswers::Answer BuiltInAnswers::To(const Wish& wish, const Platform& platform, const ChatMessage& message,
                                           const std::vector<ChatBot>& commands) {
-    const accounts::BotHelp help = message.chat.bot.Help();
+    const BotHelp help = message.chat.bot.Help();
     // Whoever opens a chat presses "/start": without a text of the bot's own, its commands say what it is for.
     const bool wants_help = wish.word == "/help" || wish.word == "/start";
     if (wish.word == "/list" || (wants_help && base::Trim(help.helpCmdTip).empty()))

@@ -3,7 +3,6 @@
 #include <stop_token>
 #include <string>
 
-#include "accounts/credentials/records.h"
 #include "base/files/paths.h"
 #include "base/json/json.h"
 #include "chat/platforms/access_tokens.h"
@@ -17,7 +16,14 @@ namespace chat {
 // Calls DingTalk for apps with a robot. Failures are as `Ask` throws them.
 class DingtalkApps {
 public:
-    using App = accounts::DingTalkApp;
+    // The parameters of an app's credential.
+    struct App {
+        std::string clientId;
+        std::string clientSecret;
+        std::string robotCode;
+
+        static constexpr json::Keys kJsonKeys = json::Keys::Snake;
+    };
 
     // `api` and `old_api` are the addresses of DingTalk's two APIs, without a slash at their ends.
     DingtalkApps(http::Client& client, const std::string& api, const std::string& old_api, state::Cache& cache)
@@ -57,5 +63,7 @@ private:
     const std::string old_api_;
     AccessTokens tokens_;
 };
+
+BOOST_DESCRIBE_STRUCT(DingtalkApps::App, (), (clientId, clientSecret, robotCode))
 
 }  // namespace chat

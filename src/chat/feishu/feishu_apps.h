@@ -6,7 +6,6 @@
 #include <string>
 #include <string_view>
 
-#include "accounts/credentials/records.h"
 #include "base/files/paths.h"
 #include "base/json/json.h"
 #include "chat/platforms/access_tokens.h"
@@ -18,7 +17,13 @@ namespace chat {
 // Calls Feishu in the name of apps, whose bots talk to people. Failures are as `Ask` throws them.
 class FeishuApps {
 public:
-    using App = accounts::FeishuApp;
+    // The parameters of an app's credential.
+    struct App {
+        std::string appId;
+        std::string appSecret;
+
+        static constexpr json::Keys kJsonKeys = json::Keys::Snake;
+    };
 
     // `api` is the API's address, without a slash at its end.
     FeishuApps(http::Client& client, const std::string& api, state::Cache& cache)
@@ -57,5 +62,7 @@ private:
     const std::string api_;
     AccessTokens tokens_;
 };
+
+BOOST_DESCRIBE_STRUCT(FeishuApps::App, (), (appId, appSecret))
 
 }  // namespace chat

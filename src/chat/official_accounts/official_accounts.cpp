@@ -59,8 +59,7 @@ std::vector<OfficialAccounts::Account> OfficialAccounts::Find(const std::string&
     for (const accounts::Credential& credential :
          services_.credentials.GetCreditsByOthers("/wx_official_account/" + app_id, kKind))
         if (!credential.parameters.empty())
-            found.push_back(
-                {credential.project, json::To<accounts::WeiXinOfficialAccount>(json::Parse(credential.parameters))});
+            found.push_back({credential.project, json::To<WeiXinOfficialAccount>(json::Parse(credential.parameters))});
     if (found.empty()) base::log::Error("{} weixin official account not found", app_id);
     return found;
 }
@@ -144,7 +143,7 @@ bool OfficialAccounts::IsRepeated(const MessagePtr& message) {
 
 // The message is stored first, which refuses it when it comes again.
 void OfficialAccounts::Reply(const MessagePtr& message) {
-    const accounts::WeiXinOfficialAccount& account = message->account.settings;
+    const WeiXinOfficialAccount& account = message->account.settings;
     const std::string& kind = account.msgType;
     if (!account.enableReplyMsg) {
         Store(*message, "");
@@ -287,7 +286,7 @@ void OfficialAccounts::ReplyByImage(const MessagePtr& message) {
 }
 
 std::string OfficialAccounts::GetImageId(const Account& account) {
-    const accounts::WeiXinOfficialAccount& settings = account.settings;
+    const WeiXinOfficialAccount& settings = account.settings;
     const base::NamedFile picture = services_.files.Find(account.project, settings.image);
     const std::string key =
         fmt::format("wx_official_account_imageid#{}#{}#{}#{}", settings.appid, account.project,
@@ -325,7 +324,7 @@ void OfficialAccounts::Write(storage::Connection& connection, const accounts::Cr
                              const accounts::Credential* after) {
     if (!after || after->template_ != kKind || after->parameters.empty()) return;
     if (before && before->parameters == after->parameters) return;
-    const auto account = json::To<accounts::WeiXinOfficialAccount>(json::Parse(after->parameters));
+    const auto account = json::To<WeiXinOfficialAccount>(json::Parse(after->parameters));
     if (account.workflowId > 0 &&
         connection.Count<workflows::Workflow>("where id=? and project=?", account.workflowId, after->project) == 0)
         base::ThrowInvalid("the workflow must be one of this project");

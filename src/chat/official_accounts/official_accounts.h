@@ -33,6 +33,28 @@ class AskedAgents;
 class ChatFiles;
 class ChatTexts;
 
+// The parameters of an account's credential.
+struct WeiXinOfficialAccount {
+    std::string appid;
+    std::string appSecret;
+    std::string token;
+    std::string encodingAesKey;
+    bool enableReplyMsg = false;
+    std::string text;
+    std::string msgType;  // "text", "image", "text+image" or "workflow"
+    std::string image;
+    std::int64_t workflowId = 0;
+    std::string articleTitle;
+    std::string articleDescription;
+    std::string articlePicurl;
+    std::string articleUrl;
+
+    static constexpr json::Keys kJsonKeys = json::Keys::Snake;
+};
+BOOST_DESCRIBE_STRUCT(WeiXinOfficialAccount, (),
+                      (appid, appSecret, token, encodingAesKey, enableReplyMsg, text, msgType, image, workflowId,
+                       articleTitle, articleDescription, articlePicurl, articleUrl))
+
 // Answers what people write to a company's official account at WeChat: by a fixed text, picture or article, or by what
 // a workflow gives. Such an account can only reply to a message at once.
 class OfficialAccounts final : public accounts::CredentialBinding {
@@ -74,7 +96,7 @@ public:
 private:
     struct Account {
         std::string project;
-        accounts::WeiXinOfficialAccount settings;
+        WeiXinOfficialAccount settings;
 
         Encryptor Cipher() const { return {settings.appid, settings.token, settings.encodingAesKey}; }
     };

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/crypto/crypto.h"
 #include "base/text/values.h"
 #include "chat/platforms/post.h"
 #include "chat/platforms/telegram_markdown.h"
@@ -40,6 +41,8 @@ json::Value ResultOf(json::Object answer) {
 }
 
 }  // namespace
+
+std::string TelegramToken::BotId() const { return base::MD5(accessToken); }
 
 std::string EscapeHtml(std::string_view text) {
     std::string escaped;

@@ -15,6 +15,17 @@ namespace chat {
 // For texts in Telegram's HTML.
 std::string EscapeHtml(std::string_view text);
 
+// The parameters of a bot's credential.
+struct TelegramToken {
+    std::string accessToken;
+    std::string receiveMessage;  // "callback": Telegram calls this server; else it is polled
+
+    std::string BotId() const;  // by which rows name the bot
+
+    static constexpr json::Keys kJsonKeys = json::Keys::Snake;
+};
+BOOST_DESCRIBE_STRUCT(TelegramToken, (), (accessToken, receiveMessage))
+
 // Calls Telegram's Bot API. Failures are as `Ask` throws them.
 class Telegram {
 public:

@@ -42,11 +42,11 @@ bool InlineButtons::Press(const Bot& bot, const json::Object& update) {
         break;
     }
     // Until then, the button shows that it is at work.
-    answers_.Answer(bot, "answer the press of a button",
-                    [client = client_, token = bot.As<accounts::TelegramToken>().accessToken,
-                     query_id = TextIn(query, "id")]() mutable {
-                        client.Call(token, "answerCallbackQuery", {{"callback_query_id", query_id}});
-                    });
+    answers_.Answer(
+        bot, "answer the press of a button",
+        [client = client_, token = bot.As<TelegramToken>().accessToken, query_id = TextIn(query, "id")]() mutable {
+            client.Call(token, "answerCallbackQuery", {{"callback_query_id", query_id}});
+        });
     return true;
 }
 

@@ -56,7 +56,7 @@ std::vector<std::string> PiecesOf(const std::string& markdown) {
 
 }  // namespace
 
-std::string TelegramBots::BotId(const Bot& bot) const { return base::MD5(TokenOf(bot)); }
+std::string TelegramBots::BotId(const Bot& bot) const { return bot.As<TelegramToken>().BotId(); }
 
 bool TelegramBots::IsListenedTo(const Bot& bot) const {
     const std::vector<Bot> credentials = services_.bots.OfAccount(*this, TokenOf(bot));

@@ -42,9 +42,9 @@ json::Object MenuEntry(std::string_view keyword, std::string_view description) {
 
 }  // namespace
 
-std::string TokenOf(const Bot& bot) { return bot.As<accounts::TelegramToken>().accessToken; }
+std::string TokenOf(const Bot& bot) { return bot.As<TelegramToken>().accessToken; }
 
-bool IsCalledBack(const Bot& bot) { return bot.As<accounts::TelegramToken>().receiveMessage == "callback"; }
+bool IsCalledBack(const Bot& bot) { return bot.As<TelegramToken>().receiveMessage == "callback"; }
 
 const Bot* FindServing(const std::vector<Bot>& credentials) {
     if (credentials.empty()) return nullptr;

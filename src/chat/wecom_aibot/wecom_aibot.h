@@ -40,9 +40,12 @@ std::string GenerateReqID(std::string_view command);
 // may send meanwhile, and waits until the platform has acknowledged what it sends.
 class WecomAiBot {
 public:
+    // The parameters of a bot's credential.
     struct Account {
         std::string id;
         std::string secret;
+
+        static constexpr json::KeyName kJsonNames[] = {{"id", "bot_id"}};
     };
     // Connects. Throws Error.
     WecomAiBot(const std::string& url, Account account, const std::stop_token& stop);
@@ -85,5 +88,7 @@ private:
     std::string closed_;                                 // why; "": it isn't
     std::map<std::string, std::deque<Reply*>> replies_;  // by request id; the first one is under way
 };
+
+BOOST_DESCRIBE_STRUCT(WecomAiBot::Account, (), (id, secret))
 
 }  // namespace chat

@@ -123,15 +123,13 @@ json::Object Markdown(std::string_view text) {
 }  // namespace
 
 std::string WecomAiBots::BotId(const Bot& bot) const {
-    const auto account = bot.As<accounts::WecomAiBot>();
-    return BotIdOf(account.botId, account.secret);
+    const auto account = bot.As<WecomAiBot::Account>();
+    return BotIdOf(account.id, account.secret);
 }
 
 void WecomAiBots::Listen(const Bot& bot, MessageFlow& flow, const std::stop_token& stop) {
-    const auto account = bot.As<accounts::WecomAiBot>();
     ReceivedMessages messages([&](const ChatMessage& message) { flow.Receive(*this, bot, message); }, stop);
-    const auto connection =
-        std::make_shared<WecomAiBot>(url_, WecomAiBot::Account{account.botId, account.secret}, stop);
+    const auto connection = std::make_shared<WecomAiBot>(url_, bot.As<WecomAiBot::Account>(), stop);
     std::shared_ptr<void> way;
     connection->Listen({.onAuthenticated = [&] { way = connections_.Add(bot.id, connection); },
                         .onMessage =
@@ -153,7 +151,7 @@ void WecomAiBots::Listen(const Bot& bot, MessageFlow& flow, const std::stop_toke
 
 // Somebody has opened the chat for the first time today. WeCom waits 5 s for this answer.
 void WecomAiBots::Welcome(const Bot& bot, const std::string& req_id) {
-    const accounts::BotHelp help = bot.Help();
+    const BotHelp help = bot.Help();
     const std::string text =
         help.enableBuiltinCmd && !help.helpCmdTip.empty() ? help.helpCmdTip : "你好！有什么可以帮您的？";
     answers_.Answer(bot, "welcome somebody", [this, chat = Chat{bot, "", req_id}, text] {

@@ -25,7 +25,7 @@ std::string AnswersKey(const Chat& chat) { return "kefu_answers#" + chat.bot.id 
 }  // namespace
 
 std::string WecomKefu::BotId(const Bot& bot) const {
-    const auto app = bot.As<accounts::WeiXinWork>();
+    const auto app = bot.As<WeiXinWork>();
     return app.corpId + "/" + app.agentId;
 }
 

@@ -13,6 +13,18 @@
 
 namespace chat {
 
+// The parameters of an app's credential.
+struct WeiXinWork {
+    std::string corpId;
+    std::string corpSecret;
+    std::string agentId;
+    std::string token;
+    std::string encodingAesKey;
+
+    static constexpr json::Keys kJsonKeys = json::Keys::Snake;
+};
+BOOST_DESCRIBE_STRUCT(WeiXinWork, (), (corpId, corpSecret, agentId, token, encodingAesKey))
+
 // WeCom's customer service. A credential stands for an app of a company, which has any number of accounts; each account
 // is a bot of its own here, whose id is that of the account.
 class WecomKefu final : public Platform {
@@ -23,7 +35,7 @@ public:
           cache_(cache) {}
 
     static WeixinApp AppOf(const Bot& bot) {
-        const auto app = bot.As<accounts::WeiXinWork>();
+        const auto app = bot.As<WeiXinWork>();
         return {app.corpId, app.corpSecret};
     }
     WeixinApi& Api() { return api_; }

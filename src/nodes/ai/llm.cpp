@@ -1,6 +1,7 @@
 #include "accounts/accounts.h"
 #include "accounts/credentials/credentials.h"
 #include "agents/bundle.h"
+#include "ai/models/llm_settings.h"
 #include "ai/models/window.h"
 #include "nodes/ai/memory.h"
 #include "nodes/ai/model_app.h"
@@ -17,8 +18,8 @@ public:
     Llm(const engine::NodeSetup& setup, accounts::Accounts& accounts, const config::Catalogues& catalogues,
         ai::Bundle& ai, agents::Bundle& agents)
         : ModelApp(setup, ai),
-          credential_(accounts.credentials.Need<accounts::LLMApiKey>(Execution().Record().project, "llm-apikey",
-                                                                     Settings().Integer("cred"), App().name)),
+          credential_(accounts.credentials.Need<ai::LLMApiKey>(Execution().Record().project, "llm-apikey",
+                                                               Settings().Integer("cred"), App().name)),
           input_(Settings().Trimmed("input")),
           memory_({ai, accounts.languages, catalogues, agents.botChats}, Execution(), App().instId, Settings(),
                   Execution().Record().user, credential_.product) {}
@@ -70,7 +71,7 @@ private:
         memory_.Add({.role = role, .content = content});
     }
 
-    const accounts::LLMApiKey credential_;
+    const ai::LLMApiKey credential_;
     const std::string input_;
     Memory memory_;
 };

@@ -7,6 +7,20 @@
 namespace nodes {
 namespace {
 
+// The parameters of the credentials.
+struct ServerUrl {
+    std::string serverUrl;
+
+    static constexpr json::Keys kJsonKeys = json::Keys::Snake;
+};
+BOOST_DESCRIBE_STRUCT(ServerUrl, (), (serverUrl))
+struct ApiKey {
+    std::string apiKey;
+
+    static constexpr json::Keys kJsonKeys = json::Keys::Snake;
+};
+BOOST_DESCRIBE_STRUCT(ApiKey, (), (apiKey))
+
 // Asks a model of one provider, which remembers nothing. The kind of the node is the provider's key.
 template <class Credential>
 class Provider final : public ModelApp {
@@ -20,7 +34,7 @@ public:
                     .stop = StopToken()};
         if (request_.messages.back().content.empty()) Refuse("input is required", base::Because("empty").At("input"));
         const std::int64_t id = Settings().Integer("cred");
-        if constexpr (std::is_same_v<Credential, accounts::OllamaServer>) {
+        if constexpr (std::is_same_v<Credential, ServerUrl>) {
             if (request_.model.empty()) Refuse("model is required", base::Because("empty").At("model"));
             request_.serverUrl =
                 accounts.credentials.Need<Credential>(request_.project, "ollama-server", id, App().name).serverUrl;
@@ -42,10 +56,10 @@ private:
 }  // namespace
 
 void AddProvider(engine::Factory& factory, const Services& services) {
-    factory.Add<Provider<accounts::KimiApiKey>>("kimi", services.accounts, services.ai);
-    factory.Add<Provider<accounts::OllamaServer>>("ollama", services.accounts, services.ai);
-    factory.Add<Provider<accounts::OpenAIApiKey>>("openai", services.accounts, services.ai);
-    factory.Add<Provider<accounts::QWenApiKey>>("qwen", services.accounts, services.ai);
+    factory.Add<Provider<ApiKey>>("kimi", services.accounts, services.ai);
+    factory.Add<Provider<ServerUrl>>("ollama", services.accounts, services.ai);
+    factory.Add<Provider<ApiKey>>("openai", services.accounts, services.ai);
+    factory.Add<Provider<ApiKey>>("qwen", services.accounts, services.ai);
 }
 
 }  // namespace nodes

@@ -14,6 +14,7 @@
 #include "ai/bundle.h"
 #include "ai/models/bot_message.h"
 #include "ai/models/completions.h"
+#include "ai/models/llm_settings.h"
 #include "base/backoff.h"
 #include "base/files/paths.h"
 #include "base/text/values.h"
@@ -88,10 +89,9 @@ public:
                   chat::Bundle& chats, runs::Runs& runs)
         : AgentNode(setup, agents, workflows),
           has_worked_(HasUnsent()),
-          credential_(has_worked_
-                          ? accounts::LLMApiKey()
-                          : accounts.credentials.Need<accounts::LLMApiKey>(Execution().Record().project, "llm-apikey",
-                                                                           Settings().Integer("cred"), App().name)),
+          credential_(has_worked_ ? ai::LLMApiKey()
+                                  : accounts.credentials.Need<ai::LLMApiKey>(Execution().Record().project, "llm-apikey",
+                                                                             Settings().Integer("cred"), App().name)),
           chat_(agents.botChats ? agents.botChats->Of(Execution(), AgentStop()) : nullptr),
           memory_({ai, accounts.languages, catalogues, agents.botChats}, Execution(), App().instId, Settings(), "", ""),
           workflow_tools_(NumbersIn(Settings().Find("workflow_tools"))),
@@ -403,7 +403,7 @@ private:
     }
 
     const bool has_worked_;  // in an earlier step: then only its answer is left to send, which needs no model
-    const accounts::LLMApiKey credential_;
+    const ai::LLMApiKey credential_;
     const std::unique_ptr<agents::BotChat> chat_;
     Memory memory_;
     const std::vector<std::int64_t> workflow_tools_;

@@ -11,6 +11,14 @@ namespace {
 
 constexpr std::string_view kEverybody = "@all";
 
+struct Robot {
+    std::string webhookUrl;
+    std::string secret;
+
+    static constexpr json::Keys kJsonKeys = json::Keys::Snake;
+};
+BOOST_DESCRIBE_STRUCT(Robot, (), (webhookUrl, secret))
+
 // Lets the robot of a group write to it.
 class GroupMessage : public engine::BaseApp {
 public:
@@ -23,7 +31,6 @@ protected:
     GroupMessage(const engine::NodeSetup& setup)
         : BaseApp(setup), chat_(Settings().Text("chat_id")), content_(Settings().Text("content")) {}
 
-    template <class Robot>
     Robot Need(accounts::Credentials& credentials, const char* kind) const {
         auto robot =
             credentials.Need<Robot>(Execution().Record().project, kind, Settings().Integer("cred"), App().name);
@@ -42,7 +49,7 @@ public:
     DingtalkMessage(const engine::NodeSetup& setup, accounts::Credentials& credentials, http::Client& client)
         : GroupMessage(setup),
           dingtalk_(client),
-          robot_(Need<accounts::DingTalkBot>(credentials, "dingtalk-bot")),
+          robot_(Need(credentials, "dingtalk-bot")),
           is_markdown_(Settings().Text("msg_type") == "Markdown"),
           title_(Settings().Text("title")) {}
 
@@ -59,7 +66,7 @@ private:
     }
 
     chat::Dingtalk dingtalk_;
-    const accounts::DingTalkBot robot_;
+    const Robot robot_;
     const bool is_markdown_;
     const std::string title_;
 };
@@ -67,7 +74,7 @@ private:
 class FeishuMessage final : public GroupMessage {
 public:
     FeishuMessage(const engine::NodeSetup& setup, accounts::Credentials& credentials, http::Client& client)
-        : GroupMessage(setup), feishu_(client), robot_(Need<accounts::FeishuBot>(credentials, "feishu-bot")) {}
+        : GroupMessage(setup), feishu_(client), robot_(Need(credentials, "feishu-bot")) {}
 
 private:
     json::Object Send() override {
@@ -75,7 +82,7 @@ private:
     }
 
     chat::Feishu feishu_;
-    const accounts::FeishuBot robot_;
+    const Robot robot_;
 };
 
 class WecomMessage final : public GroupMessage {
@@ -83,7 +90,7 @@ public:
     WecomMessage(const engine::NodeSetup& setup, accounts::Credentials& credentials, http::Client& client)
         : GroupMessage(setup),
           wecom_(client),
-          robot_(Need<accounts::WeChatWorkBot>(credentials, "wechat-work-bot")),
+          robot_(Need(credentials, "wechat-work-bot")),
           kind_(Settings().Text("msg_type")) {
         const std::string members = Settings().Text("mentioned_list");
         for (std::size_t begin = 0, end = 0; end != members.npos; begin = end + 1) {
@@ -103,7 +110,7 @@ private:
     }
 
     chat::Wecom wecom_;
-    const accounts::WeChatWorkBot robot_;
+    const Robot robot_;
     const std::string kind_;
     json::Array mentioned_;
 };

@@ -29,6 +29,15 @@ constexpr auto kMailTimeout = 10s;
 constexpr auto kPollInterval = 5s;
 constexpr std::string_view kRules[] = {"any", "and", "or"};
 
+struct Smtp {
+    std::string username;
+    std::string password;
+    std::string host;
+    std::int64_t port = 0;
+    std::string from;
+};
+BOOST_DESCRIBE_STRUCT(Smtp, (), (username, password, host, port, from))
+
 struct EmailOperationItem {
     std::string user;
     std::int64_t status = 0;
@@ -123,9 +132,9 @@ private:
         return text.empty() ? std::string(otherwise) : text;
     }
 
-    accounts::Smtp Sender() const {
-        auto sender = accounts_.credentials.Need<accounts::Smtp>(Execution().Record().project, "smtp",
-                                                                 Settings().Integer("cred"), App().name);
+    Smtp Sender() const {
+        auto sender = accounts_.credentials.Need<Smtp>(Execution().Record().project, "smtp", Settings().Integer("cred"),
+                                                       App().name);
         if (sender.from.empty()) sender.from = sender.username;
         return sender;
     }
@@ -166,7 +175,7 @@ private:
     // A step that is repeated goes on with the first mail that isn't known to be out.
     engine::Outcome SendMails(const Votes& votes) {
         const Approval& approval = votes.approval;
-        const accounts::Smtp sender = Sender();
+        const Smtp sender = Sender();
         http::MailClient client({.host = sender.host,
                                  .port = static_cast<int>(sender.port),
                                  .user = sender.from,

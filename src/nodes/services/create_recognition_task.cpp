@@ -7,6 +7,14 @@
 namespace nodes {
 namespace {
 
+struct ApiKey {
+    std::string secretId;
+    std::string secretKey;
+
+    static constexpr json::Keys kJsonKeys = json::Keys::Snake;
+};
+BOOST_DESCRIBE_STRUCT(ApiKey, (), (secretId, secretKey))
+
 // Lets the speech recognition of Tencent Cloud listen to a stream. It sends what it hears to another address.
 class CreateAsyncRecognitionTask final : public engine::BaseApp {
 public:
@@ -16,8 +24,8 @@ public:
         if (Settings().Count() != 4)
             base::ThrowInvalid("invalid parameters, credential/engine_type/url/callback_url is required",
                                base::Because("incomplete"));
-        key_ = credentials.Need<accounts::TencentCloudApiKey>(Execution().Record().project, "tencent-cloud-api-key",
-                                                              Settings().Integer("cred"), App().name);
+        key_ = credentials.Need<ApiKey>(Execution().Record().project, "tencent-cloud-api-key",
+                                        Settings().Integer("cred"), App().name);
         for (const char* address : {"url", "callback_url"})
             if (Settings().Text(address).empty())
                 Refuse("Url/CallbackUrl is required", base::Because("empty").At(address));
@@ -48,7 +56,7 @@ public:
 private:
     http::Client& client_;
     const config::CmdFlag& settings_;
-    accounts::TencentCloudApiKey key_;
+    ApiKey key_;
 };
 
 }  // namespace

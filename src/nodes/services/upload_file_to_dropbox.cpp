@@ -54,6 +54,13 @@ std::string FolderFrom(std::string path) {
     return path.empty() ? "/" : "/" + path + "/";
 }
 
+struct Dropbox {
+    std::string accessToken;
+
+    static constexpr json::Keys kJsonKeys = json::Keys::Snake;
+};
+BOOST_DESCRIBE_STRUCT(Dropbox, (), (accessToken))
+
 // Sends files of the project, or of the machine, into a folder of a Dropbox account.
 class UploadFileToDropbox final : public engine::BaseApp {
 public:
@@ -62,8 +69,8 @@ public:
         : BaseApp(setup),
           address_(settings.dropboxContentUrl + "/files/upload"),
           token_(credentials
-                     .Need<accounts::Dropbox>(Execution().Record().project, "dropbox-access-token",
-                                              Settings().Integer("cred"), App().name)
+                     .Need<Dropbox>(Execution().Record().project, "dropbox-access-token", Settings().Integer("cred"),
+                                    App().name)
                      .accessToken),
           client_(client),
           scripts_(scripts),

@@ -9,8 +9,7 @@ namespace {
 class VoicePlayback final : public engine::BaseApp {
 public:
     VoicePlayback(const engine::NodeSetup& setup, accounts::Credentials& credentials) : BaseApp(setup) {
-        credentials.Need<accounts::VoiceSecret>(Execution().Record().project, "voice-secret",
-                                                Settings().Integer("cred"), App().name);
+        credentials.Need(Execution().Record().project, "voice-secret", Settings().Integer("cred"), App().name);
     }
 
     engine::Outcome Run() override { return Done(); }

@@ -21,7 +21,7 @@ constexpr std::chrono::seconds kCancelTimeout{2};
 struct Kind {
     std::string_view key;
     sql::Dialect dialect;
-    std::unique_ptr<sql::Connection> (*connect)(const accounts::Database&, const sql::Limits&);
+    std::unique_ptr<sql::Connection> (*connect)(const sql::Account&, const sql::Limits&);
 };
 constexpr Kind kKinds[] = {
     {"mysql", sql::Dialect::Mysql, sql::ConnectMysql},
@@ -34,8 +34,8 @@ class DatabaseApp final : public engine::BaseApp {
 public:
     DatabaseApp(const engine::NodeSetup& setup, accounts::Credentials& credentials)
         : BaseApp(setup),
-          account_(credentials.Need<accounts::Database>(Execution().Record().project, "database-config",
-                                                        Settings().Integer("cred"), App().name)) {
+          account_(credentials.Need<sql::Account>(Execution().Record().project, "database-config",
+                                                  Settings().Integer("cred"), App().name)) {
         const double timeout = Settings().Number("timeout");
         timeout_ = std::chrono::seconds(timeout > 0.1 && timeout <= 10 ? std::max(1, int(timeout)) : 10);
         if (Settings().Trimmed("sql").size() < 6) Refuse("invalid sql", base::Because("empty").At("sql"));
@@ -132,7 +132,7 @@ private:
         return pieces;
     }
 
-    const accounts::Database account_;
+    const sql::Account account_;
     std::chrono::seconds timeout_;
 };
 

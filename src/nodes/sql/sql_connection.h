@@ -6,12 +6,28 @@
 #include <string>
 #include <vector>
 
-#include "accounts/credentials/records.h"
+#include "base/json/json.h"
 #include "nodes/sql/sql_limits.h"
 #include "nodes/sql/sql_statement.h"
 
 // Connections to users' own databases, each through its own client library.
 namespace nodes::sql {
+
+// The parameters of a credential for a database.
+struct Account {
+    std::string host;
+    std::int64_t port = 0;
+    std::string user;
+    std::string password;
+    std::string database;
+    std::int64_t connectTimeout = 0;  // seconds
+    std::int64_t readTimeout = 0;
+    std::string charset;
+
+    static constexpr json::KeyName kJsonNames[] = {{"connectTimeout", "connect-timeout"},
+                                                   {"readTimeout", "read-timeout"}};
+};
+BOOST_DESCRIBE_STRUCT(Account, (), (host, port, user, password, database, connectTimeout, readTimeout, charset))
 
 struct Changes {
     std::int64_t lastInsertId = 0;
@@ -55,9 +71,9 @@ public:
     virtual std::string CancelStatement() const = 0;
 };
 
-std::unique_ptr<Connection> ConnectMysql(const accounts::Database& account, const Limits& limits);
-std::unique_ptr<Connection> ConnectPostgres(const accounts::Database& account, const Limits& limits);
-std::unique_ptr<Connection> ConnectSqlServer(const accounts::Database& account, const Limits& limits);
+std::unique_ptr<Connection> ConnectMysql(const Account& account, const Limits& limits);
+std::unique_ptr<Connection> ConnectPostgres(const Account& account, const Limits& limits);
+std::unique_ptr<Connection> ConnectSqlServer(const Account& account, const Limits& limits);
 
 [[noreturn]] void Fail(std::string words);
 // For a syntax error in a statement with bound values, the cause may be a value in a position that takes none.

@@ -13,7 +13,7 @@ namespace {
 
 class Mysql final : public Connection {
 public:
-    Mysql(const accounts::Database& account, const Limits& limits) : limits_(limits) {
+    Mysql(const Account& account, const Limits& limits) : limits_(limits) {
         static const int started = mysql_library_init(0, nullptr, nullptr);
         if (started == 0) handle_.reset(mysql_init(nullptr));
         if (!handle_ || mysql_options(Handle(), MYSQL_OPT_NONBLOCK, nullptr) != 0) throw std::bad_alloc();
@@ -139,7 +139,7 @@ private:
 
 }  // namespace
 
-std::unique_ptr<Connection> ConnectMysql(const accounts::Database& account, const Limits& limits) {
+std::unique_ptr<Connection> ConnectMysql(const Account& account, const Limits& limits) {
     return std::make_unique<Mysql>(account, limits);
 }
 

@@ -33,7 +33,7 @@ bool NameMissingType(const Result& failure, std::vector<Oid>& types) {
 
 class Postgres final : public Connection {
 public:
-    Postgres(const accounts::Database& account, const Limits& limits) : limits_(limits) {
+    Postgres(const Account& account, const Limits& limits) : limits_(limits) {
         // Such a "host" is a socket of this machine, where the server itself may have an account, or a list with one.
         if (account.host.find_first_of("/@,") != std::string::npos || account.host.starts_with('\0'))
             Fail("the host must be a name or an address");
@@ -157,7 +157,7 @@ private:
 
 }  // namespace
 
-std::unique_ptr<Connection> ConnectPostgres(const accounts::Database& account, const Limits& limits) {
+std::unique_ptr<Connection> ConnectPostgres(const Account& account, const Limits& limits) {
     return std::make_unique<Postgres>(account, limits);
 }
 

@@ -12,7 +12,7 @@ constexpr std::int64_t kMaxMemory = std::int64_t(512) << 20;
 // The server's side of the driver's process.
 class SqlServer final : public Connection {
 public:
-    SqlServer(const accounts::Database& account, const Limits& limits) { Ask(json::ToValue(account), limits); }
+    SqlServer(const Account& account, const Limits& limits) { Ask(json::ToValue(account), limits); }
 
     StatementResult Run(const Statement& statement, const Limits& limits) override {
         driver::Answer answer = Ask(json::ToValue(driver::Question{statement.text, statement.values}), limits);
@@ -45,7 +45,7 @@ private:
 
 }  // namespace
 
-std::unique_ptr<Connection> ConnectSqlServer(const accounts::Database& account, const Limits& limits) {
+std::unique_ptr<Connection> ConnectSqlServer(const Account& account, const Limits& limits) {
     return std::make_unique<SqlServer>(account, limits);
 }
 

@@ -195,7 +195,7 @@ std::string Line(std::string_view key, const std::string& value) {
 // A connection string would have to be taken apart by the driver manager and by the driver, which disagree about "}"
 // and letters beyond Latin-1: a password could name a library to load. So the manager gets the user and the password
 // each by itself, and the rest in a file.
-void LogIn(const Handle& connection, const accounts::Database& account) {
+void LogIn(const Handle& connection, const Account& account) {
     const base::File file(::memfd_create("odbc.ini", MFD_CLOEXEC));
     if (!file.WriteAll("[server]\nDriver=FreeTDS\nTDS_Version=7.4\n" + Line("Server", account.host) +
                        Line("Port", std::to_string(account.port)) + Line("Database", account.database)))
@@ -239,7 +239,7 @@ void Serve(std::span<const char* const> arguments) {
     const Handle connection(SQL_HANDLE_DBC, environment.handle);
     std::optional<Exchange> exchange;
     try {
-        LogIn(connection, Next<accounts::Database>());
+        LogIn(connection, Next<Account>());
         Tell({});
         std::thread(EndWhenFlooded).detach();
         auto question = Next<Question>();

@@ -7,7 +7,7 @@
 #include "nodes/sql/sql_connection.h"
 
 // SQL Server's driver, FreeTDS, aborts its process on an answer that it doesn't understand, and can't be interrupted.
-// So it runs in a copy of this program, one for each connection. That copy gets an accounts::Database, then a Question,
+// So it runs in a copy of this program, one for each connection. That copy gets an Account, then a Question,
 // and gives an Answer to each.
 namespace nodes::sql::driver {
 

@@ -37,7 +37,7 @@ constexpr int kTick = 100;  // milliseconds between two looks at the stop token
 
 class Connection {
 public:
-    Connection(const accounts::Ssh& account, const std::stop_token& stop)
+    Connection(const Account& account, const std::stop_token& stop)
         : stop_(stop), address_(fmt::format("{}:{}", account.host, account.port)) {
         const int port = static_cast<int>(account.port);
         const bool no = false;
@@ -52,7 +52,7 @@ public:
     ~Connection() { ::ssh_disconnect(Session()); }
     Connection(const Connection&) = delete;
 
-    void LogIn(const accounts::Ssh& account, workspace::HostKeys& host_keys) {
+    void LogIn(const Account& account, workspace::HostKeys& host_keys) {
         deadline_ = Clock::now() + kLogInLimit;
         // The key that is recorded decides which of its keys the server shows.
         Set(SSH_OPTIONS_KNOWNHOSTS, host_keys.File().c_str());
@@ -110,13 +110,13 @@ private:
                             base::Because("ssh_host_key").With("address", address_).With("file", host_keys.File()));
     }
 
-    bool HasPassword(const accounts::Ssh& account) {
+    bool HasPassword(const Account& account) {
         return Repeat(SSH_AUTH_AGAIN, [&] {
                    return ::ssh_userauth_password(Session(), nullptr, account.password.c_str());
                }) == SSH_AUTH_SUCCESS;
     }
 
-    bool HasKey(const accounts::Ssh& account) {
+    bool HasKey(const Account& account) {
         ssh_key key = nullptr;
         if (::ssh_pki_import_privkey_base64(account.privateKey.c_str(), account.password.c_str(), nullptr, nullptr,
                                             &key) != SSH_OK)
@@ -285,7 +285,7 @@ bool IsLikeSh(std::string_view shell) {
 
 }  // namespace
 
-Ended RunScript(const accounts::Ssh& account, const Script& script, workspace::HostKeys& host_keys,
+Ended RunScript(const Account& account, const Script& script, workspace::HostKeys& host_keys,
                 const std::stop_token& stop) {
     std::optional<Connection> connection(std::in_place, account, stop);
     connection->LogIn(account, host_keys);

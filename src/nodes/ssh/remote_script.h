@@ -4,13 +4,25 @@
 #include <string>
 #include <string_view>
 
-#include "accounts/credentials/records.h"
+#include "base/json/json.h"
 
 namespace workspace {
 class HostKeys;
 }
 
 namespace nodes::ssh {
+
+// The parameters of a credential for another machine.
+struct Account {
+    std::string host;
+    std::int64_t port = 0;
+    std::string user;
+    std::string password;    // with a private key: the one that opens it
+    std::string privateKey;  // in OpenSSH's or PEM's form; "": the user signs in by password
+
+    static constexpr json::Keys kJsonKeys = json::Keys::Snake;
+};
+BOOST_DESCRIBE_STRUCT(Account, (), (host, port, user, password, privateKey))
 
 // How a script on another machine came to its end, and what it printed.
 struct Ended {
@@ -27,7 +39,7 @@ struct Script {
 // Has the account's shell on another machine read a script from its standard input. Blocks until the shell has ended.
 // Throws Error when the server doesn't let us in, shows another host key than before, or no longer answers, when the
 // shell can't read the script's values, and when the run is stopped.
-Ended RunScript(const accounts::Ssh& account, const Script& script, workspace::HostKeys& host_keys,
+Ended RunScript(const Account& account, const Script& script, workspace::HostKeys& host_keys,
                 const std::stop_token& stop);
 
 }  // namespace nodes::ssh

@@ -35,7 +35,7 @@ public:
         const std::int64_t id = Settings().Integer("cred");
         // It never falls back on the project's default credential.
         if (!is_local_ && id > 0)
-            account_ = credentials.Need<accounts::Ssh>(Execution().Record().project, "ssh", id, App().name);
+            account_ = credentials.Need<ssh::Account>(Execution().Record().project, "ssh", id, App().name);
         if (Settings().Text("script").empty()) Refuse("script is required", base::Because("empty").At("script"));
         if (!is_local_ && !account_) Refuse("cred is required", base::Because("no_credential").At("cred"));
     }
@@ -85,7 +85,7 @@ private:
     scripts::Runner& runner_;
     workspace::HostKeys& host_keys_;
     const bool is_local_;
-    std::optional<accounts::Ssh> account_;
+    std::optional<ssh::Account> account_;
 };
 
 }  // namespace

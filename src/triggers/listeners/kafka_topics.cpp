@@ -30,8 +30,19 @@ constexpr auto kTimeoutOfCheck = 3s;  // somebody waits for it
 constexpr auto kPollTime = 200ms;     // also how long a stop may go unnoticed
 constexpr std::size_t kMaxBatch = 256;
 
+struct Kafka {
+    std::string brokers;
+    std::string topic;
+    std::string groupId;
+    std::string username;
+    std::string password;
+
+    static constexpr json::Keys kJsonKeys = json::Keys::Snake;
+};
+BOOST_DESCRIBE_STRUCT(Kafka, (), (brokers, topic, groupId, username, password))
+
 struct Topic {
-    accounts::Kafka server;
+    Kafka server;
     std::string name;
     std::string group;
 };
@@ -201,8 +212,7 @@ Topic TopicOf(const Target& target, accounts::Credentials& credentials) {
     Topic topic{.name = settings.Trimmed("topic"), .group = settings.Trimmed("group_id")};
     if (const auto problem = ProblemOfKafkaTopic(topic.name, topic.group); !problem.empty())
         base::ThrowInvalid(std::string(problem), base::OnPages("mend.incomplete"));
-    topic.server =
-        credentials.Need<accounts::Kafka>(target.project, kCredential, settings.Integer("cred"), target.node);
+    topic.server = credentials.Need<Kafka>(target.project, kCredential, settings.Integer("cred"), target.node);
     return topic;
 }
 

@@ -27,6 +27,13 @@ constexpr auto kTimeoutOfCheck = 2s;  // somebody waits for it
 // A pop is never cut off, since an element may already be on its way. So this is also how long a stop may take.
 constexpr auto kPopTimeout = 1s;
 
+struct Redis {
+    std::string host;
+    std::int64_t port = 0;
+    std::string auth;
+};
+BOOST_DESCRIBE_STRUCT(Redis, (), (host, port, auth))
+
 // Nothing when the list stays empty.
 std::optional<std::string> Pop(state::RedisConnection& connection, const state::RedisCommand& command,
                                const std::stop_token& stop) {
@@ -67,7 +74,7 @@ RedisLists::List RedisLists::Read(const Target& target) const {
     if (const auto problem = ProblemOfRedisList(method, list.database, list.key); !problem.empty())
         base::ThrowInvalid(std::string(problem), list.database < 0 ? base::Reason() : base::OnPages("mend.incomplete"));
     const auto credential =
-        credentials_.Need<accounts::Redis>(target.project, kCredential, settings.Integer("cred"), target.node);
+        credentials_.Need<Redis>(target.project, kCredential, settings.Integer("cred"), target.node);
     list.server = {credential.host, std::to_string(credential.port), credential.auth};
     return list;
 }

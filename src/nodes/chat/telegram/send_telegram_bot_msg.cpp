@@ -1,7 +1,6 @@
 #include <algorithm>
 
 #include "accounts/accounts.h"
-#include "base/crypto/crypto.h"
 #include "base/text/values.h"
 #include "chat/bots/bots.h"
 #include "chat/bundle.h"
@@ -49,9 +48,9 @@ std::optional<Origin> OriginOf(const engine::NodeSetup& setup, chat::Bundle& cha
 }
 
 // Unless another one is chosen, the bot answers to which the message has come.
-std::optional<accounts::TelegramToken> BotOf(const engine::NodeSetup& setup, const std::optional<Origin>& origin) {
+std::optional<chat::TelegramToken> BotOf(const engine::NodeSetup& setup, const std::optional<Origin>& origin) {
     if (!origin || engine::Settings(setup.parameters).Integer("cred") > 0) return std::nullopt;
-    return origin->message.chat.bot.As<accounts::TelegramToken>();
+    return origin->message.chat.bot.As<chat::TelegramToken>();
 }
 
 std::string Escaped(std::string_view text, std::string_view parse_mode) {
@@ -117,7 +116,7 @@ private:
         : TelegramNode(setup, accounts.credentials, client, settings, BotOf(setup, origin)),
           chat_(chat),
           origin_(std::move(origin)),
-          bot_id_(base::MD5(bot_.accessToken)),
+          bot_id_(bot_.BotId()),
           chat_id_(origin_ ? origin_->message.chat.id : std::to_string(Id("chat_id"))),
           receiver_(origin_ ? chat::AwaitedReplies::ReceiverOf(origin_->message) : chat_id_),
           parse_mode_(Settings().Text("parse_mode")),

@@ -36,12 +36,12 @@ void CheckSize(const std::string& name, std::uint64_t size, std::uint64_t max) {
 }  // namespace
 
 TelegramNode::TelegramNode(const engine::NodeSetup& setup, accounts::Credentials& credentials, http::Client& client,
-                           const config::CmdFlag& settings, std::optional<accounts::TelegramToken> bot)
+                           const config::CmdFlag& settings, std::optional<chat::TelegramToken> bot)
     : BaseApp(setup),
       telegram_(client, settings.chatUrls.at("TelegramApiUrl")),
       bot_(bot ? *std::move(bot)
-               : credentials.Need<accounts::TelegramToken>(Execution().Record().project, "telegram",
-                                                           Settings().Integer("cred"), App().name)),
+               : credentials.Need<chat::TelegramToken>(Execution().Record().project, "telegram",
+                                                       Settings().Integer("cred"), App().name)),
       client_(client) {
     if (bot_.accessToken.empty()) Refuse("access token should be set", base::Because("empty").At("cred"));
 }

@@ -5,7 +5,6 @@
 #include <string>
 #include <string_view>
 
-#include "accounts/credentials/records.h"
 #include "base/files/paths.h"
 #include "chat/platforms/telegram.h"
 #include "engine/node.h"
@@ -27,7 +26,7 @@ class TelegramNode : public engine::BaseApp {
 protected:
     // `bot`: in place of the one that the setting "cred" names.
     TelegramNode(const engine::NodeSetup& setup, accounts::Credentials& credentials, http::Client& client,
-                 const config::CmdFlag& settings, std::optional<accounts::TelegramToken> bot = {});
+                 const config::CmdFlag& settings, std::optional<chat::TelegramToken> bot = {});
 
     // An id of a chat or a message; 0 when there is none.
     std::int64_t Id(std::string_view key) const;
@@ -40,7 +39,7 @@ protected:
     static engine::Outcome Failed(const base::Error& error);
 
     chat::Telegram telegram_;
-    const accounts::TelegramToken bot_;
+    const chat::TelegramToken bot_;
 
 private:
     http::Client& client_;
