@@ -88,24 +88,21 @@ constexpr KindOfSetting kKinds[] = {
 
 // Better than what fits any setting of that kind.
 struct ExampleOfSetting {
-    std::string_view type;
+    std::string_view type;  // "": any
     std::string_view setting;
     std::string_view example;
 };
 
 constexpr ExampleOfSetting kExamples[] = {
+    {"", "command", R"("/order")"},
     {"data-table-delete", "row_ids", R"(["{{find.output.0.rows}}"])"},
     {"de-duplicate", "data", R"("{{start.output.0.Body.number}}")"},
-    {"dingtalk-bot-trigger", "command", R"("/order")"},
-    {"feishu-bot-trigger", "command", R"("/order")"},
     {"json-to-csv", "content", R"("[{\"name\": \"Ada\", \"amount\": 12.5}]")"},
     {"json-to-csv", "filename", R"("reports/orders")"},
     {"mcp-tool", "name", R"("opening_hours")"},
     {"mcp-tool", "desc", R"("Tells when the shop in a city is open.")"},
-    {"telegram-bot-trigger", "command", R"("/order")"},
     {"throw-exception", "name", R"("CardExpired")"},
     {"throw-exception", "content", R"("The card has expired.")"},
-    {"wecom-aibot-trigger", "command", R"("/order")"},
     {"workflow-output", "workflow_output", R"("Hello {{start.output.0.Body.name}}!")"},
     {"write-file", "content", R"("{{start.output.0.Body.text}}")"},
     {"write-file", "filename", R"("reports/today.txt")"},
@@ -206,7 +203,8 @@ std::string Output(const NodeType& type) {
 
 json::Value ExampleValue(const NodeType& type, const NodeSetting& setting) {
     for (const ExampleOfSetting& each : kExamples)
-        if (each.type == type.key && each.setting == setting.key) return json::Parse(each.example);
+        if ((each.type.empty() || each.type == type.key) && each.setting == setting.key)
+            return json::Parse(each.example);
     if (!setting.required || !IsEmpty(setting.initial)) return setting.initial;
     return json::Parse(Explain(setting).example);
 }

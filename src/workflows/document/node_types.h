@@ -90,6 +90,7 @@ struct NodeType {
 
     // Only for the editor, and for the pages by which agents learn to build workflows.
     bool byMembers = false;   // a start by which only the project's members begin runs, or the server itself
+    bool byAnybody = false;   // a start by a bot to which all the world can write, not only people of a company
     std::string tool;         // of a start for agents: the kind of the nodes that follow it
     bool races = false;       // of its branches, only the quickest goes on
     bool answers = false;     // sets the run's output
@@ -116,7 +117,7 @@ BOOST_DESCRIBE_STRUCT(NodeType, (),
                       (key, group, ico, starts, stays, branches, outlets, choosesSuccessor, fast, hosted, effect, pool,
                        poolSize, api, address, callerWaits, catchesErrors, secretOutput, leavesFiles, custom, tool,
                        races, answers, givesOutput, example, output, oneAtATime, language, modelText, localTimes,
-                       remark, cloud, converses, byMembers, frequent, rank, settings, title, help, keywords))
+                       remark, cloud, converses, byMembers, byAnybody, frequent, rank, settings, title, help, keywords))
 
 class NodeTypes {
 public:

@@ -47,6 +47,7 @@ export interface NodeType {
   outlets?: string[];
   fast?: boolean;
   byMembers?: boolean;
+  byAnybody?: boolean;
   api?: boolean;
   address?: string;
   callerWaits?: boolean;

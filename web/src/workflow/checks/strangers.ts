@@ -1,11 +1,8 @@
 import { liveStart, type Node, type Workflow } from "../document";
-import { botCredential, findType } from "../nodeTypes";
+import { findType } from "../nodeTypes";
 import type { Resources } from "../resources";
 
 type Agents = Resources["agents"];
-
-// Bots to which anybody can write. Those of other platforms belong to a company.
-const publicBots = ["telegram", "weixin-work", "weixin-official-account"];
 
 // That it is, or that it calls.
 const agentsOf = ({ parameters }: Node, agents: Agents) => {
@@ -21,7 +18,7 @@ function opensCommands(workflow: Workflow, node: Node, agents: Agents): boolean 
   const start = liveStart(workflow);
   if (!start || !runsCommands) return false;
   const isForSome = start.parameters.targets?.toString().trim();
-  return publicBots.includes(botCredential(start.template) ?? "") && !isForSome;
+  return Boolean(findType(start.template)?.byAnybody) && !isForSome;
 }
 
 // Whether others than members can begin a run, in which the default agent has no more than anybody may have.
