@@ -101,11 +101,6 @@ void DataOwners::ForgetElsewhere(const std::string& project, std::span<const Old
         Try("Not all that old runs have left can be removed", [&] { owner->ForgetElsewhere(project, runs); });
 }
 
-void DataOwners::ForgetBefore(const std::string& project, base::Time moment) {
-    for (DataOwner* owner : owners_)
-        Try("Not all that old runs have left is gone, trying again", [&] { owner->ForgetBefore(project, moment); });
-}
-
 void DataOwners::ForgetRest(const std::stop_token& stop) {
     for (DataOwner* owner : owners_)
         Try("Not all that old runs have left is gone, trying again", [&] { owner->ForgetRest(stop); });

@@ -36,9 +36,7 @@ public:
     virtual void ForgetElsewhere(const std::string& /*project*/, std::span<const OldRun> /*runs*/) {}
     // A part of the transaction that deletes these runs, in their project's database.
     virtual void ForgetRuns(storage::Connection& /*connection*/, std::span<const storage::Bound> /*uids*/) {}
-    // The project keeps no runs from before this moment. So what those have left goes that never had a row.
-    virtual void ForgetBefore(const std::string& /*project*/, base::Time /*moment*/) {}
-    // Every minute, in one process: what had to stay when its run went.
+    // Every minute, in one process: what had to stay when its run went, and what runs have left that never had a row.
     virtual void ForgetRest(const std::stop_token& /*stop*/) {}
 };
 
@@ -72,7 +70,6 @@ public:
     [[nodiscard]] state::LockHandle FreeName(const std::string& name);
     // An owner that fails in one of these is logged.
     void ForgetElsewhere(const std::string& project, std::span<const OldRun> runs);
-    void ForgetBefore(const std::string& project, base::Time moment);
     void ForgetRest(const std::stop_token& stop);
     void ForgetRuns(storage::Connection& connection, std::span<const storage::Bound> uids);
 

@@ -193,8 +193,7 @@ struct Api::State {
     VariableApi variables{services.accounts.envVars, services.runs.localVariables, services.workflows.store};
     CredentialApi credentials{services.accounts.credentials};
     ExecutionApi executions{services.workflows.types, services.runs.live};
-    HistoryApi history{services.settings, services.accounts.configs, services.runs.archive, services.runs.live,
-                       services.agents.traces};
+    HistoryApi history{services.settings, services.runs.archive, services.runs.live, services.agents.traces};
     AnalyticsApi analytics{services.workflows.store, services.runs.archive};
     CallersApi callers{services.accounts.messages, services.workflows.store, services.runs.archive.runCounts,
                        services.runs.callerPlaces};

@@ -3,34 +3,17 @@
 namespace accounts {
 namespace {
 
-constexpr std::string_view kLog = "log";
 constexpr std::string_view kKeyboard = "keyboard_rpa";
 constexpr std::string_view kSystem = "system";  // the user of the server's own marks
 
-void Set(storage::Connection& connection, Config config) {
-    if (connection.Update<Config>("`value`=?, enabled=? where project=? and `user`=? and `key`=?", config.value,
-                                  config.enabled, config.project, config.user, config.key) == 0)
-        connection.Insert(config);
-}
-
 }  // namespace
 
-std::optional<Config> Configs::GetLogConfig(std::string_view project) {
-    return databases_.Main().Read([&](storage::Connection& connection) {
-        return connection.Find<Config>("where project=? and `user`='' and `key`=?", project, kLog);
-    });
-}
-
-std::vector<Config> Configs::GetAllEnabledLogConfig() {
-    return databases_.Main().Read([](storage::Connection& connection) {
-        return connection.Select<Config>("where enabled=? and `key`=? order by id", true, kLog);
-    });
-}
-
-void Configs::AddOrUpdateLogConfig(const std::string& project, bool enabled, const std::string& days) {
-    databases_.Main().Write([&](storage::Connection& connection) {
-        Set(connection, {.project = project, .key = std::string(kLog), .value = days, .enabled = enabled});
-    });
+void Configs::Set(storage::Connection& connection, const Config& config) {
+    if (connection.Update<Config>("`value`=?, enabled=? where project=? and `user`=? and `key`=?", config.value,
+                                  config.enabled, config.project, config.user, config.key) > 0)
+        return;
+    Config row = config;
+    connection.Insert(row);
 }
 
 bool Configs::GetKeyboardRPAConfig() {

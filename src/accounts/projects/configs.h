@@ -29,17 +29,15 @@ class Configs {
 public:
     explicit Configs(storage::Databases& databases) : databases_(databases) {}
 
-    // For how many days a project keeps its runs. The value is that number as text; while it is not enabled, they stay.
-    std::optional<Config> GetLogConfig(std::string_view project);
-    std::vector<Config> GetAllEnabledLogConfig();
-    void AddOrUpdateLogConfig(const std::string& project, bool enabled, const std::string& days);
-
     // Whether programs that press keys for workflows may do so, on the whole server.
     bool GetKeyboardRPAConfig();
     void AddOrUpdateKeyboardRPAConfig(bool enabled);
 
     // The operator sets this by hand to prevent further imports of example workflows.
     bool HasExamplesImported();
+
+    // In place of one with the same project, user and key.
+    static void Set(storage::Connection& connection, const Config& config);
 
     // The server's internal markers, read and written as part of a larger transaction.
     static std::string GetMark(storage::Connection& connection, std::string_view key);  // "" when there is none

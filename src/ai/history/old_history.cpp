@@ -48,13 +48,18 @@ void OldHistory::ForgetRuns(Connection& connection, std::span<const storage::Bou
         uids);
 }
 
-void OldHistory::ForgetBefore(const std::string& project, base::Time moment) {
-    without_rows_.ForgetIn(
-        databases_.OfProject(project), moment,
-        [this](Connection& connection, auto uids) { ForgetRuns(connection, uids); }, project);
+// An unreachable database doesn't hold up the projects of others.
+void OldHistory::ForgetExpired() {
+    for (const runs::ExpiredRuns& expired : retention_.GetAllExpired()) try {
+            without_rows_.ForgetIn(databases_.OfProject(expired.project), expired,
+                                   [this](Connection& connection, auto uids) { ForgetRuns(connection, uids); });
+        } catch (const storage::Unavailable&) {
+            // until the next time
+        }
 }
 
 void OldHistory::ForgetRest(const std::stop_token& stop) {
+    ForgetExpired();
     accounts::OnEach(databases_, [&](storage::Database& database) {
         for (const Talker& talker : database.Read(TalkersWithoutRun)) ForgetRest(database, talker, stop);
     });

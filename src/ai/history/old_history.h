@@ -19,7 +19,6 @@ public:
         : databases_(databases), workflows_(workflows), definitions_(definitions) {}
 
     void ForgetRuns(storage::Connection& connection, std::span<const storage::Bound> uids) override;
-    void ForgetBefore(const std::string& project, base::Time moment) override;
     void ForgetRest(const std::stop_token& stop) override;
 
 private:
@@ -28,6 +27,7 @@ private:
         std::int64_t workflowId;
         std::string node;
     };
+    void ForgetExpired();
     static std::vector<Talker> TalkersWithoutRun(storage::Connection& connection);
     void ForgetRest(storage::Database& database, const Talker& talker, const std::stop_token& stop);
     std::optional<MemorySettings> SettingsOf(const Talker& talker);
@@ -38,6 +38,7 @@ private:
     storage::Databases& databases_;
     workflows::Workflows& workflows_;
     workflows::Definitions& definitions_;
+    runs::Retention retention_{databases_};
     runs::RunsWithoutRows without_rows_{"llm_chat_history"};
 };
 

@@ -124,13 +124,14 @@ TEST_P(OldHistoryTest, WordsOfRunsWithoutARowGoWhenTheProjectCleansUp) {
     OldHistory old(*databases_, *stored_, *definitions_);
     const std::int64_t workflow = Save({});
     Say(workflow, "old", 48h);
-    const auto count = [&](base::Time kept) {
-        old.ForgetBefore("p", kept);
+    const auto count = [&](const runs::LogConfig& kept) {
+        runs::Retention(*databases_).AddOrUpdateLogConfig("p", kept);
         old.ForgetRest({});
         return Rows<LLMChatHistory>();
     };
-    EXPECT_EQ(count(base::SnowflakeUidToTime("1")), 1);
-    EXPECT_EQ(count(base::Now()), 0);
+    EXPECT_EQ(count({.days = "1", .enabled = false}), 1);
+    EXPECT_EQ(count({.days = "100000", .enabled = true}), 1);
+    EXPECT_EQ(count({.days = "1", .enabled = true}), 0);
 }
 
 }  // namespace

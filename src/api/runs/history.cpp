@@ -4,7 +4,6 @@
 
 #include <charconv>
 
-#include "accounts/projects/configs.h"
 #include "agents/traces/agent_traces.h"
 #include "api/frame/paging.h"
 #include "api/frame/routes.h"
@@ -73,12 +72,6 @@ struct RunMark {
     std::string engine;
 };
 BOOST_DESCRIBE_STRUCT(RunMark, (), (uid, engine))
-
-struct Retention {
-    std::string days;
-    bool enabled = false;
-};
-BOOST_DESCRIBE_STRUCT(Retention, (), (days, enabled))
 
 std::string CostText(base::Time start, base::Time end) {
     const std::int64_t cost = (end - start).count();
@@ -217,15 +210,12 @@ void HistoryApi::RegisterChanges(Routes& routes, const std::string& family) {
 }
 
 void HistoryApi::RegisterRetention(Routes& routes) {
-    routes.Post("/user/get_log_config", Right::Read, [this](const Caller& caller) {
-        const auto config = configs_.GetLogConfig(caller.project);
-        if (!config || config->value.empty() || config->value == "0") return Ok(Retention{.days = "30"});
-        return Ok(Retention{.days = config->value, .enabled = config->enabled});
-    });
+    routes.Post("/user/get_log_config", Right::Read,
+                [this](const Caller& caller) { return Ok(archive_.retention.GetLogConfig(caller.project)); });
 
-    routes.Post("/user/set_log_config", Right::Write, [this](const Caller& caller, const Retention& request) {
+    routes.Post("/user/set_log_config", Right::Write, [this](const Caller& caller, const runs::LogConfig& request) {
         if (!IsDays(request.days)) throw caller.Refusal(kInvalidParams, "notice_invalid_days");
-        configs_.AddOrUpdateLogConfig(caller.project, request.enabled, request.days);
+        archive_.retention.AddOrUpdateLogConfig(caller.project, request);
         return Ok();
     });
 }

@@ -2,9 +2,6 @@
 
 #include <string>
 
-namespace accounts {
-class Configs;
-}
 namespace agents {
 class AgentTraces;
 }
@@ -23,9 +20,8 @@ class Routes;
 // Looking through the runs of a project, starting one again, and how long they are kept.
 class HistoryApi {
 public:
-    HistoryApi(const config::CmdFlag& settings, accounts::Configs& configs, runs::Archive& archive, runs::Runs& runs,
-               agents::AgentTraces& traces)
-        : settings_(settings), configs_(configs), archive_(archive), runs_(runs), traces_(traces) {}
+    HistoryApi(const config::CmdFlag& settings, runs::Archive& archive, runs::Runs& runs, agents::AgentTraces& traces)
+        : settings_(settings), archive_(archive), runs_(runs), traces_(traces) {}
 
     void Register(Routes& routes);
 
@@ -35,7 +31,6 @@ private:
     void RegisterRetention(Routes& routes);
 
     const config::CmdFlag& settings_;
-    accounts::Configs& configs_;
     runs::Archive& archive_;
     runs::Runs& runs_;
     agents::AgentTraces& traces_;

@@ -65,10 +65,11 @@ void OldMessages::ForgetRuns(Connection& connection, std::span<const storage::Bo
 }
 
 void OldMessages::ForgetRest(const std::stop_token& stop) {
+    // Nobody sees these rows, so they needn't wait until their project cleans up.
+    const runs::ExpiredRuns all{.before = base::Now()};
     accounts::OnEach(services_.databases, [&](storage::Database& database) {
-        // Nobody sees these rows, so they needn't wait until their project cleans up.
-        messages_without_rows_.ForgetIn(database, base::Now(), ForgetMessages);
-        official_without_rows_.ForgetIn(database, base::Now(), ForgetMessages);
+        messages_without_rows_.ForgetIn(database, all, ForgetMessages);
+        official_without_rows_.ForgetIn(database, all, ForgetMessages);
         database.Write([](Connection& connection) {
             connection.Execute("delete from weixin_official_account_msg where execution_uid='' and create_at<?",
                                base::Now() - kKeepNumbers);

@@ -22,6 +22,7 @@ struct Archive {
             workflows::Definitions& definitions)
         : databases(databases),
           locks(*state.locks),
+          retention(databases),
           history(databases),
           counters(databases),
           runCounts(databases, counters),
@@ -41,6 +42,7 @@ struct Archive {
 
     storage::Databases& databases;
     state::Locks& locks;
+    Retention retention;
     History history;
     Counters counters;
     RunCounts runCounts;

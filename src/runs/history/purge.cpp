@@ -7,6 +7,7 @@
 #include <sstream>
 #include <thread>
 
+#include "accounts/projects/configs.h"
 #include "base/log/log.h"
 #include "runs/history/search_index.h"
 #include "runs/history/summaries.h"
@@ -125,16 +126,17 @@ struct Batch {
 
 // The oldest that have ended, from the rows after `passed` up to `newest`. Rows made while the clock was wrong may lie
 // between younger ones, so each one's own time counts, too.
-Batch NextBatch(const RunTables& tables, const std::string& project, std::int64_t passed, std::int64_t newest,
-                base::Time before) {
+Batch NextBatch(const RunTables& tables, const ExpiredRuns& expired, std::int64_t passed, std::int64_t newest) {
     Batch batch;
-    for (const Status status : kFinalStatuses)
-        for (const std::int64_t id :
-             tables.Connection().List<std::int64_t>("select id from " + tables.Executions() +
-                                                        " where project=? and status=? and id>? and id<=? "
-                                                        "and (create_at is null or create_at<?) order by id limit ?",
-                                                    project, Text(status), passed, newest, before, kBatchSize))
+    for (const Status status : kFinalStatuses) {
+        WhereClause where = expired.Where();
+        where.Add("status=?", {Text(status)});
+        where.Add("id>? and id<=?", {passed, newest});
+        where.Add("(create_at is null or create_at<?) order by id limit ?",
+                  {expired.before, static_cast<std::int64_t>(kBatchSize)});
+        for (const std::int64_t id : Numbers(tables.Connection(), "select id from " + tables.Executions(), where))
             batch.ids.push_back(id);
+    }
     if (batch.ids.empty()) return batch;
     std::ranges::sort(batch.ids);
     batch.ids.resize(kBatchSize, batch.ids.back());  // pad to a fixed size, so that the cached statements are reused
@@ -197,9 +199,8 @@ void Purge::Run(const std::stop_token& stop) {
 void Purge::Round(const std::stop_token& stop) {
     Attempts attempts;
     for (Database* database : databases_.All()) attempts.On(*database, [&] { DeleteMarked(*database, stop); });
-    for (const accounts::Config& config : configs_.GetAllEnabledLogConfig())
-        attempts.OnProject(databases_, config.project,
-                           [&](Database&) { DeleteExecutionByDays(config.project, config.value, stop); });
+    for (const ExpiredRuns& expired : retention_.GetAllExpired())
+        attempts.OnProject(databases_, expired.project, [&](Database&) { DeleteExpired(expired, stop); });
     for (Database* database : databases_.All())
         if (!stop.stop_requested()) attempts.On(*database, [&] { DropEmptyWeeks(*database); });
     DeleteUnusedVersions();
@@ -226,15 +227,15 @@ void Purge::MergeSearchIndex(const std::stop_token& stop) {
 }
 
 void Purge::DeleteExecutionByDays(const std::string& project, const std::string& days, const std::stop_token& stop) {
-    const auto kept = ToNumber(days);
-    if (!kept || *kept < 0 || *kept > 100'000) return;
-    const base::Time oldest_kept = base::Now() - std::chrono::days(*kept) + 1ms;
-    Database& database = databases_.OfProject(project);
+    if (const auto expired = Retention::ExpiredAfter(project, days)) DeleteExpired(*expired, stop);
+}
+
+void Purge::DeleteExpired(const ExpiredRuns& expired, const std::stop_token& stop) {
+    Database& database = databases_.OfProject(expired.project);
     const RowsByWeek due = database.Read([&](Connection& connection) {
-        return FindRows(connection, [&](const RunTables& tables) { return LastRowBefore(tables, oldest_kept); });
+        return FindRows(connection, [&](const RunTables& tables) { return LastRowBefore(tables, expired.before); });
     });
-    for (const auto& [week, newest] : due) DeleteUpTo(database, week, project, newest, oldest_kept, stop);
-    if (data_ && !stop.stop_requested()) data_->ForgetBefore(project, oldest_kept);
+    for (const auto& [week, newest] : due) DeleteUpTo(database, week, expired, newest, stop);
 }
 
 void Purge::DeleteAllExecution() {
@@ -270,7 +271,7 @@ void Purge::DeleteMarked(Database& database, const std::stop_token& stop) {
             return found;
         });
         const base::Time any_time = base::Now() + std::chrono::years(100);
-        for (const std::string& project : projects) DeleteUpTo(database, week, project, newest, any_time, stop);
+        for (const std::string& project : projects) DeleteUpTo(database, week, {project, any_time}, newest, stop);
     }
     if (stop.stop_requested()) return;
     database.Write([&](Connection& connection) {
@@ -279,11 +280,12 @@ void Purge::DeleteMarked(Database& database, const std::stop_token& stop) {
     });
 }
 
-void Purge::DeleteUpTo(Database& database, Week week, const std::string& project, std::int64_t newest,
-                       base::Time before, const std::stop_token& stop) {
+void Purge::DeleteUpTo(Database& database, Week week, const ExpiredRuns& expired, std::int64_t newest,
+                       const std::stop_token& stop) {
+    const std::string& project = expired.project;
     for (std::int64_t passed = 0; !stop.stop_requested();) {
         const Batch batch = database.Read([&](Connection& connection) {
-            return NextBatch(RunTables(connection, week, project), project, passed, newest, before);
+            return NextBatch(RunTables(connection, week, project), expired, passed, newest);
         });
         if (batch.ids.empty()) return;
         passed = batch.ids.back();

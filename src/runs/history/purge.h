@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "accounts/data_owners.h"
-#include "accounts/projects/configs.h"
+#include "runs/records/retention.h"
 #include "runs/records/week.h"
 #include "storage/database.h"
 
@@ -22,7 +22,7 @@ class Purge {
 public:
     // `data` is what others keep of runs; null if nobody does.
     explicit Purge(storage::Databases& databases, accounts::DataOwners* data = nullptr)
-        : databases_(databases), data_(data), configs_(databases) {}
+        : databases_(databases), data_(data), retention_(databases) {}
 
     // Deletes everything that is due, now and then every minute. One process of an installation does this.
     void Run(const std::stop_token& stop);
@@ -43,8 +43,9 @@ public:
 private:
     void Round(const std::stop_token& stop);
     void DeleteMarked(storage::Database& database, const std::stop_token& stop);
-    void DeleteUpTo(storage::Database& database, Week week, const std::string& project, std::int64_t newest,
-                    base::Time before, const std::stop_token& stop);
+    void DeleteExpired(const ExpiredRuns& expired, const std::stop_token& stop);
+    void DeleteUpTo(storage::Database& database, Week week, const ExpiredRuns& expired, std::int64_t newest,
+                    const std::stop_token& stop);
     void DeleteLooseLinks(storage::Database& database, const std::stop_token& stop);
     bool HasNewMark();
     void MergeSearchIndex(const std::stop_token& stop);
@@ -52,7 +53,7 @@ private:
 
     storage::Databases& databases_;
     accounts::DataOwners* const data_;
-    accounts::Configs configs_;
+    Retention retention_;
     std::set<std::int64_t> unused_;  // workflows whose versions the last call found unused
     std::map<const storage::Database*, std::int64_t> last_links_;  // that were looked at
     std::int64_t removed_words_ = 0;                               // so many runs' since the search index was merged

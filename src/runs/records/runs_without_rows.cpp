@@ -1,5 +1,7 @@
 #include "runs/records/runs_without_rows.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <vector>
 
@@ -9,24 +11,28 @@
 namespace runs {
 namespace {
 
-constexpr std::int64_t kAtOnce = 100;
+constexpr int kAtOnce = 100;
 
 }  // namespace
 
-void RunsWithoutRows::ForgetIn(storage::Database& database, base::Time before, const Forget& forget,
-                               const std::string& project) {
-    before = std::min(before, base::Now() - std::chrono::days(1));
-    const std::string sql = "select distinct execution_uid from " + table_ + " where execution_uid>? and " +
-                            (project.empty() ? "?=''" : "project=?") + " order by execution_uid limit ?";
-    std::string& passed = passed_[{&database, project}];
+void RunsWithoutRows::ForgetIn(storage::Database& database, const ExpiredRuns& expired, const Forget& forget) {
+    const base::Time before = std::min(expired.before, base::Now() - std::chrono::days(1));
+    std::string& passed = passed_[{&database, expired.Key()}];
     for (;;) {
         std::string last = passed;
         std::vector<std::string> gone;
         database.Read([&](storage::Connection& connection) {
-            for (const std::string& uid : connection.List<std::string>(sql, passed, project, kAtOnce)) {
+            WhereClause where = expired.Where();
+            where.Add("execution_uid>?", {passed});
+            const auto rows = connection.Run(fmt::format("select distinct execution_uid from {} {} order by "
+                                                         "execution_uid limit {}",
+                                                         table_, where.sql, kAtOnce),
+                                             where.values);
+            while (rows->Next()) {
+                const std::string uid = rows->Text(0);
                 // They grow with the time.
                 if (base::SnowflakeUidToTime(uid) >= before) return;
-                if (!LocateRun(connection, project, uid)) gone.push_back(uid);
+                if (!LocateRun(connection, expired.project, uid)) gone.push_back(uid);
                 last = uid;
             }
         });

@@ -5,6 +5,7 @@
 #include <span>
 #include <string>
 
+#include "runs/records/retention.h"
 #include "storage/database.h"
 
 namespace runs {
@@ -16,15 +17,15 @@ class RunsWithoutRows {
 public:
     explicit RunsWithoutRows(std::string table) : table_(std::move(table)) {}
 
-    // Calls `forget` with some of them at a time, in a transaction. They began before this moment, and at least a day
-    // ago: a younger one may still be at work. With a `project`, which the table must have as a column, only its own.
+    // Calls `forget` with some of them at a time, in a transaction. They began at least a day ago: a younger one may
+    // still be at work.
     using Forget = std::function<void(storage::Connection&, std::span<const storage::Bound> uids)>;
-    void ForgetIn(storage::Database& database, base::Time before, const Forget& forget,
-                  const std::string& project = {});
+    void ForgetIn(storage::Database& database, const ExpiredRuns& expired, const Forget& forget);
 
 private:
     const std::string table_;
-    std::map<std::pair<const storage::Database*, std::string>, std::string> passed_;  // by database and project
+    std::map<std::pair<const storage::Database*, std::string>, std::string>
+        passed_;  // by database and ExpiredRuns::Key
 };
 
 }  // namespace runs
