@@ -40,6 +40,7 @@ struct Period {
     bool Meets(std::string_view first, std::string_view last) const {
         return last >= from && (to.empty() || first <= to);
     }
+    bool operator==(const Period&) const = default;
 };
 
 }  // namespace accounts

@@ -28,6 +28,17 @@ bool ExecutionFilter::Takes(const ListedExecution& run) const {
     return has_all && Takes(ToStatus(run.status)) && period.Has(base::TimeText(run.startAt));
 }
 
+bool ExecutionFilter::IsSummarized() const {
+    return *this == ExecutionFilter{.project = project,
+                                    .status = status,
+                                    .with = {.workflowId = with.workflowId},
+                                    .period = period,
+                                    .keyword = keyword,
+                                    .limit = limit,
+                                    .offset = offset,
+                                    .moreStatus = moreStatus};
+}
+
 Selection::Selection(const RunTables& tables, const ExecutionFilter& filter) : tables_(tables), filter_(filter) {
     for (const Status status : kRunStatuses) {
         if (!filter.Takes(status)) continue;
@@ -48,8 +59,7 @@ std::int64_t Selection::Count() const {
 std::int64_t Selection::Count(const Block& block) const {
     const accounts::Period& period = filter_.period;
     const std::int64_t all = Sum(block.counts, statuses_);
-    // Its counts are those of a workflow, and tell nothing of other columns.
-    const bool tells = filter_.with == ListedExecution{.workflowId = filter_.with.workflowId};
+    const bool tells = filter_.IsSummarized();
     if (all == 0 || (tells && period.IsEndless())) return all;
     if (!tells || !block.summary) return CountRows(block, statuses_);
 

@@ -12,7 +12,8 @@
 
 namespace runs {
 
-// Which runs a list shows; an empty member doesn't narrow it.
+// Which runs a list shows; an empty member doesn't narrow it. Whoever adds a condition that no column tells puts it
+// into `Takes`, by which "fast" runs are chosen, and into Selection::Between, by which rows are.
 struct ExecutionFilter {
     std::string project;  // required
     std::string status;
@@ -26,6 +27,11 @@ struct ExecutionFilter {
     bool Takes(Status one) const;
     // Whatever the project and the keyword.
     bool Takes(const ListedExecution& run) const;
+    // Whether the summaries of rows can tell how many runs pass: they have the runs of each workflow by their status,
+    // and when these began. So they are asked for no condition that isn't named here.
+    bool IsSummarized() const;
+
+    bool operator==(const ExecutionFilter&) const = default;
 };
 
 // The runs of one week that pass a filter, whatever its keyword, block by block. It lives inside one read.
