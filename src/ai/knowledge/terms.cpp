@@ -57,6 +57,7 @@ bool Separates(std::string_view character) {
 }  // namespace
 
 std::vector<std::string> TermsOf(std::string_view query) {
+    const std::string text = base::LowerUnicode(query);
     std::vector<std::string> terms;
     std::string word;
     std::vector<std::string_view> alone;  // neighbours
@@ -67,7 +68,7 @@ std::vector<std::string> TermsOf(std::string_view query) {
             terms.push_back(std::string(alone[at - 1]) + std::string(alone[at]));
         alone.clear();
     };
-    base::ForEachCharacter(base::LowerUnicode(query), [&](std::string_view character) {
+    base::ForEachCharacter(text, [&](std::string_view character) {
         const bool stands_alone = base::StandsAlone(character);
         if (Separates(character) || (stands_alone ? !word.empty() : !alone.empty())) end();
         if (stands_alone) alone.push_back(character);
