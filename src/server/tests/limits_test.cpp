@@ -108,7 +108,7 @@ protected:
         for (const std::string_view engine : {runs::kFast, runs::kStandard}) {
             const auto begin = Clock::now();
             EXPECT_EQ(Call(Wanted(engine)), "done quick");
-            EXPECT_LT(Clock::now() - begin, 1s) << engine;
+            EXPECT_LT(Clock::now() - begin, 1s * base::kSlowdown) << engine;
         }
         std::swap(document_, waiting);
     }
