@@ -21,6 +21,9 @@ protected:
         Restart();
     }
 
+    // They call what a derived suite has added, until they have ended.
+    void TearDown() override { services_.reset(); }
+
     void Restart(const config::CmdFlag& flag = {}) {
         services_.reset();
         services_.emplace(*home_, flag, [this](Assembly& assembly) { BeforeStart(assembly); });
