@@ -125,19 +125,32 @@ private:
     bool SendNext(const Line& line, const std::stop_token& stop) {
         const std::optional<Row> row = FindNext(line);
         if (!row) return false;
+        if (!IsOut(line, *row) && !Send(line, *row, stop)) return false;
+        Delete(line, *row);
+        return true;
+    }
+
+    // Whether it has come to its end. False when it must wait.
+    bool Send(const Line& line, const Row& row, const std::stop_token& stop) {
         Sending send;
         try {
-            send = Prepare(*row);
+            send = Prepare(row);
             // Another process may have sent it while this one was frozen.
             if (stop.stop_requested() || !membership_.HasFreshLease()) return false;
             if (send) send(cancel_.get_token());
         } catch (const std::exception& error) {
             // An outage of the database says nothing about the platform.
             const bool is_outage = !send && dynamic_cast<const storage::Unavailable*>(&error);
-            if (is_outage || cancel_.stop_requested() || MustWait(line, *row, error)) return false;
+            if (is_outage || cancel_.stop_requested() || MustWait(line, row, error)) return false;
         }
-        Delete(line, *row);
+        const std::lock_guard lock(mutex_);
+        out_.emplace(line.database, row.id);
         return true;
+    }
+
+    bool IsOut(const Line& line, const Row& row) {
+        const std::lock_guard lock(mutex_);
+        return out_.contains({line.database, row.id});
     }
 
     // One that has failed lets all others go first: it may be the only one that the platform can't take.
@@ -185,6 +198,8 @@ private:
             try {
                 line.database->Write(
                     [&](storage::Connection& connection) { connection.Delete<Row>("where id=?", row.id); });
+                const std::lock_guard lock(mutex_);
+                out_.erase({line.database, row.id});
                 return;
             } catch (const storage::Unavailable&) {
                 if (cancel_.stop_requested()) throw;
@@ -203,6 +218,8 @@ private:
     std::condition_variable_any changed_;
     std::set<Line> busy_;
     std::map<Line, Failure> failures_;
+    // Messages that have left, while their rows are still there. An outage may outlast this process's turn.
+    std::set<std::pair<storage::Database*, std::int64_t>> out_;
     std::stop_source cancel_;                       // ends the requests that are under way
     std::map<std::string, base::Workers> workers_;  // by platform, once they are needed
 };

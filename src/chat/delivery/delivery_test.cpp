@@ -190,6 +190,15 @@ TEST_F(DeliveryTest, AnOutageOfTheDatabaseRepeatsNothing) {
     Run();
     EXPECT_TRUE(Eventually([&] { return Left().empty(); }));
     EXPECT_EQ(Sent(), Texts{"once"});
+
+    receive_ = [this](const std::string&, const std::stop_token&) { store_->outages = 1'000'000; };
+    Write(1, "and again");
+    EXPECT_TRUE(Eventually([&] { return Sent().size() == 2; }));
+    thread_ = {};  // it loses its turn in the outage
+    store_->outages = 0;
+    Run();
+    EXPECT_TRUE(Eventually([&] { return Left().empty(); }));
+    EXPECT_EQ(Sent(), (Texts{"once", "and again"}));
 }
 
 }  // namespace
