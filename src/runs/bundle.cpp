@@ -40,4 +40,6 @@ void Bundle::Start() {
     callerPlaces.Start();
 }
 
+void Bundle::Stop() { archive.duties.clear(); }
+
 }  // namespace runs

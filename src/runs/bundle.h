@@ -47,6 +47,8 @@ public:
 
     // `owned` must have its driver by now.
     void Start();
+    // Ends the cleaning, which calls whoever else keeps something of runs.
+    void Stop();
 
     Archive& archive;
     Runs& live;

@@ -55,6 +55,7 @@ Assembly::~Assembly() {
     chat.Stop();
     workspace.Stop();
     triggers.Stop();
+    runs.Stop();
     accounts.Stop();
 }
 
