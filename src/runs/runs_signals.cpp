@@ -38,7 +38,7 @@ Runs::Verdict Judge(storage::Connection& connection, const AppInst& row) {
 bool Runs::Signal(storage::Connection& connection, const InstanceKey& waiting) {
     RunSignal signal = RunSignal::For(waiting, RunSignal::kWake);
     if (storage::Scope::Of(databases_.OfProject(waiting.project)) == &connection)
-        return sender_.Send(connection, std::move(signal));
+        return sender_.Send(connection, std::move(signal)).has_value();
     // The cause is in the main database and the run in a shard.
     connection.Insert(signal);
     connection.AfterCommit([this] { dispatcher_.Poke(); });

@@ -161,6 +161,18 @@ test('"crontab" answers a synchronous call with what a worker gives, and runs no
   assert.deepEqual([await statusOf(late), hits(late, "work")], ["stop", 0]);
 });
 
+test("whoever waits for a run of another process hears of its end, though it came beside his timeout", async () => {
+  const output = ["workflow-output", { workflow_output: "marmalade" }];
+  const sync = await save([api("sync-api"), ["interval", { interval: 9 }], output]);
+  const links = [worker, other].map(({ lines }) => lines.shards[0]);
+  const answer = person(crontab).send("POST", sync.path, {});
+  await pause(8500);
+  for (const link of links) link.silence();
+  await pause(2000);
+  for (const link of links) link.up();
+  assert.equal((await answer).body, "marmalade");
+});
+
 test("a worker takes up no more than MaxExecutionParallel runs at once", async () => {
   const { start } = await save([api("async-api"), ["do-nothing"]]);
   const claimed = async () => (await query("select id from open_run where owner<>0")).length;

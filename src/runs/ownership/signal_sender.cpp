@@ -12,25 +12,24 @@ constexpr std::chrono::milliseconds kRetryPause{250};
 
 }  // namespace
 
-bool SignalSender::Send(storage::Connection& connection, RunSignal signal) {
-    const std::optional<OpenRun> open = InsertSignal(connection, std::move(signal));
+std::optional<OpenRun> SignalSender::Send(storage::Connection& connection, RunSignal signal) {
+    std::optional<OpenRun> open = InsertSignal(connection, std::move(signal));
     if (open) connection.AfterCommit([this, open = *open] { notify_(open); });
-    return open.has_value();
+    return open;
 }
 
-void SignalSender::SendUntilDone(RunSignal signal, std::function<void(bool is_stored)> hear,
+void SignalSender::SendUntilDone(RunSignal signal, std::function<void(const std::optional<OpenRun>&)> hear,
                                  std::function<void()> done) {
     background_.Later([this, signal = std::move(signal), hear = std::move(hear), done = std::move(done)] {
-        bool is_stored = false;
+        std::optional<OpenRun> told;
         try {
-            is_stored =
-                databases_.OfProject(signal.project)
-                    .Write([&](storage::Connection& connection) { return Send(connection, signal); }, kRunIsolation);
+            told = databases_.OfProject(signal.project)
+                       .Write([&](storage::Connection& connection) { return Send(connection, signal); }, kRunIsolation);
             if (done) done();
         } catch (const storage::Unavailable&) {
             background_.At(base::SteadyNow() + kRetryPause, [this, signal, done] { SendUntilDone(signal, {}, done); });
         }
-        if (hear) hear(is_stored);
+        if (hear) hear(told);
     });
 }
 

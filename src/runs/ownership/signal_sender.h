@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 
 #include "runs/live/background.h"
 #include "runs/records/open_run.h"
@@ -18,12 +19,12 @@ public:
     // `notify` is called with the row of a run for which a signal was committed. It must not block.
     void SetNotify(std::function<void(const OpenRun&)> notify) { notify_ = std::move(notify); }
 
-    // Within a transaction in the run's database. False when the run has no row in `open_run`.
-    bool Send(storage::Connection& connection, RunSignal signal);
+    // Within a transaction in the run's database. Returns the run's row in `open_run`, if it has one.
+    std::optional<OpenRun> Send(storage::Connection& connection, RunSignal signal);
     // In a transaction of its own, in the background, again and again while the database is unreachable.
-    // `hear` is called after the first try: whether the signal is stored for an open run. `done` is called once that is
-    // certain, after whatever number of tries.
-    void SendUntilDone(RunSignal signal, std::function<void(bool is_stored)> hear = {},
+    // `hear` is called after the first try: with the row of the run if the signal is stored for an open one. `done` is
+    // called once that is certain, after whatever number of tries.
+    void SendUntilDone(RunSignal signal, std::function<void(const std::optional<OpenRun>& told)> hear = {},
                        std::function<void()> done = {});
 
 private:

@@ -9,6 +9,8 @@ namespace {
 constexpr std::chrono::milliseconds kPollInterval{100};
 // The extra time in which the caller of a run may hear how it has ended elsewhere.
 constexpr std::chrono::seconds kLastLook{1};
+// The same for one that was told to stop, while its owner may be saving its end.
+constexpr std::chrono::seconds kLastSave{5};
 const std::string kChannel = "run_end";
 
 }  // namespace
@@ -53,18 +55,23 @@ void Waiters::FollowElsewhere(Run& run) {
     lock.unlock();
     if (!answer) return;
     const std::string& project = run.Record().project;
-    // For a run that can't be stopped: it has ended by now, or was never stored.
-    const auto look_again = [this, project, answer](const std::string& uid) {
-        Add(project, uid, base::SteadyNow() + kLastLook,
-            [answer](Result result) { answer(result.IsLate() ? Result::Unclear(result.uid) : std::move(result)); });
+    const auto look_again = [this, project, answer](const std::string& uid, bool is_stopped) {
+        const auto hear = [answer, is_stopped](Result result) {
+            if (result.IsLate() && !is_stopped) return answer(Result::Unclear(result.uid));
+            if (result.status == Status::Stop || result.status == Status::Stopping) result.is = Result::Is::Late;
+            answer(std::move(result));
+        };
+        Add(project, uid, base::SteadyNow() + (is_stopped ? kLastSave : kLastLook), hear);
     };
     Add(project, run.Uid(), deadline, [this, project, answer, look_again](Result result) {
         if (!result.IsLate()) return answer(std::move(result));
-        sender_.SendUntilDone({.project = project, .uid = result.uid, .kind = std::string(RunSignal::kStop)},
-                              [answer, look_again, result](bool is_stored) {
-                                  if (is_stored) answer(result);
-                                  else look_again(result.uid);
-                              });
+        const auto hear = [answer, look_again, result](const std::optional<OpenRun>& told) {
+            // Where nobody has the run, nothing more comes of it. Its owner may have ended it before he hears of the
+            // stop. And a run that can't be stopped has ended by now, or was never stored.
+            if (told && told->owner == 0) answer(result);
+            else look_again(result.uid, told.has_value());
+        };
+        sender_.SendUntilDone({.project = project, .uid = result.uid, .kind = std::string(RunSignal::kStop)}, hear);
     });
 }
 
