@@ -4,6 +4,7 @@ import { createRequire } from "node:module";
 import { test } from "node:test";
 import { choose, expectGone, expectVisible, pick, withEditor } from "./browser.mjs";
 import { builder, fillProject } from "./busy_project.mjs";
+import { isSaved } from "./drawing.mjs";
 
 const require = createRequire(new URL("../../web/package.json", import.meta.url));
 const axe = readFileSync(require.resolve("axe-core/axe.min.js"), "utf8");
@@ -101,6 +102,13 @@ test("a choice field says what is chosen, and a key empties it", async () => {
   await heard("Role", /^viewer.* only hides pages/);
   await page.getByLabel("Role").press("Delete");
   await heard("Role", /^No role.* only hides pages/);
+  // Letters and Enter choose. Once no list is open, Escape is for the dialog.
+  await page.getByLabel("Role").press("Enter");
+  await page.keyboard.type("view");
+  await page.keyboard.press("Enter");
+  await heard("Role", /^viewer/);
+  await page.keyboard.press("Escape");
+  await expectGone(page.getByRole("dialog"));
 
   const choice = (key, count, tag) => ({
     __vModel__: key,
@@ -142,24 +150,33 @@ test("the keyboard goes on nearby when what it was on goes away", async () => {
   await press("button", "Actions for sent");
   await press("menuitem", "Filter");
   await isOn(page.getByRole("combobox", { name: "Comparison" }));
+  await press("button", "Filter");
   await press("button", "Remove this filter");
+  // Whoever removes several presses again.
+  await isOn(page.getByRole("button", { name: "Remove this filter" }));
+  await page.keyboard.press("Enter");
   await isOn(page.getByRole("button", { name: "Filter", exact: true }));
 
   await page.getByRole("checkbox", { name: "Select row 2" }).press("Space");
   await press("button", "Delete");
   await confirm();
-  await isOn(page.getByRole("gridcell", { name: "No" }));
+  await expectGone(page.getByRole("checkbox", { name: "Select row 2" }));
+  // The next key comes at once.
+  await page.keyboard.press("Space");
+  await isOn(page.getByRole("gridcell", { name: "Yes" }));
   await press("button", "Actions for paid");
   await press("menuitem", "Delete column");
   await confirm();
   await isOn(page.getByRole("button", { name: "Actions for sent" }));
 
-  // A button that its own work switches off.
+  // A button that its own work switches off: whoever presses twice doesn't turn the workflow on.
   const { id } = await save("Walk", [{ instId: "n", name: "Begin", template: "start-trigger", parameters: {} }]);
   await page.goto(`/#/workflow/${id}`);
   await page.getByRole("textbox", { name: "Name", exact: true }).fill("Walk on");
   await press("button", "Save");
-  await page.locator("[role=switch]:focus").waitFor({ state: "attached" });
+  await isSaved(page);
+  await page.keyboard.press("Enter");
+  await isOn(page.getByRole("button", { name: "Save", disabled: true }));
 
   // Somebody else's page may follow.
   const guest = await browser.person();

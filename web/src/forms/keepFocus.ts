@@ -1,6 +1,6 @@
 // When the thing that has the keyboard's focus goes away, browsers put the focus nowhere: whoever can't see the page is
 // back at its top. Here the nearest thing that is left takes it, wherever in the editor that happens. Where another one is
-// meant, "data-focus-then" on what goes away selects that. A button that is switched off while it works gets it back.
+// meant, "data-focus-then" on what goes away selects that. A button that is switched off by what it does keeps it.
 
 interface Place {
   box: Element;
@@ -21,19 +21,19 @@ interface Visit {
 const layers = ".el-overlay, .el-popper";
 const controls = ":is(a[href], button, input, textarea, [tabindex]):not(:disabled, [tabindex='-1'], [inert] *)";
 
-const reach = (element: Element): HTMLElement | undefined =>
-  [element, ...element.querySelectorAll(controls)].find(
-    (each): each is HTMLElement => each.matches(controls) && each.checkVisibility(),
+const reach = (element: Element, wanted = controls): HTMLElement | undefined =>
+  [element, ...element.querySelectorAll(wanted)].find(
+    (each): each is HTMLElement => each.matches(wanted) && each.checkVisibility(),
   );
-
-// A button that is switched off only until its work is done.
-const working = ".is-loading";
 
 const precedes = (node: Node, other: Node) =>
   Boolean(node.compareDocumentPosition(other) & Node.DOCUMENT_POSITION_FOLLOWING);
 
 // What follows in the same place, else what comes before it. Then around that, up to the page's content or the dialog.
-function findNear({ box, before, behind }: Place): HTMLElement | undefined {
+// Whoever removes one entry after the other finds the next one's button for it, of the same label: another press may be
+// under way, which elsewhere would send the form.
+function findNear({ box, before, behind }: Place, label: string | null): HTMLElement | undefined {
+  const twin = label && `[aria-label="${CSS.escape(label)}"]${controls}`;
   let follows = (part: Element) => {
     if (before?.parentNode === box) return precedes(before, part);
     return behind?.parentNode === box ? part === behind || precedes(behind, part) : !before;
@@ -43,7 +43,8 @@ function findNear({ box, before, behind }: Place): HTMLElement | undefined {
     if (main) return main;
     const parts = [...around.children];
     const inOrder = [...parts.filter(follows), ...parts.filter((part) => !follows(part)).reverse()];
-    const found = inOrder.map(reach).find(Boolean);
+    const again = around === box && twin ? inOrder.map((part) => reach(part, twin)).find(Boolean) : undefined;
+    const found = again ?? inOrder.map((part) => reach(part)).find(Boolean);
     if (found || around.matches("main, [role='dialog']")) return found ?? (around as HTMLElement);
     const inner = around;
     follows = (part) => precedes(inner, part);
@@ -51,13 +52,17 @@ function findNear({ box, before, behind }: Place): HTMLElement | undefined {
   return undefined;
 }
 
-const placeOf = ({ parentElement, previousSibling, nextSibling }: Element): Place => ({
-  box: parentElement!,
-  before: previousSibling,
-  behind: nextSibling,
-});
-
 const focusOn = (element: HTMLElement) => element.focus({ preventScroll: true });
+
+// A key that was pressed elsewhere is this element's own. What the browser itself does with it follows the focus; only the
+// space bar has to go down and up on the same button.
+export function passOn(key: KeyboardEvent, element: HTMLElement) {
+  key.stopImmediatePropagation();
+  const isTaken = !element.dispatchEvent(new KeyboardEvent(key.type, key));
+  const isPress = !isTaken && key.key === " " && element.matches("button, [type=checkbox]");
+  if (isTaken || isPress) key.preventDefault();
+  if (isPress) element.click();
+}
 
 // Screen readers may say nothing of the first thing that has the focus after one that is gone: they have put themselves
 // there already. So the page's content or the dialog around it has the focus for a moment, or until the next key.
@@ -65,10 +70,12 @@ function focusAloud(element: HTMLElement) {
   const around = element.parentElement?.closest<HTMLElement>("main[tabindex], .el-dialog");
   if (!around) return focusOn(element);
   focusOn(around);
-  const goOn = () => {
+  const goOn = (key?: KeyboardEvent) => {
     clearTimeout(timer);
     removeEventListener("keydown", goOn, true);
-    if (document.activeElement === around) focusOn(element);
+    if (document.activeElement !== around) return;
+    focusOn(element);
+    if (key) passOn(key, element);
   };
   const timer = setTimeout(goOn, 250);
   addEventListener("keydown", goOn, true);
@@ -84,13 +91,13 @@ export function keepFocus() {
   function settle() {
     const latest = visits.at(-1);
     if (byPointer || document.activeElement !== document.body || !latest) return;
-    if (latest.element.isConnected && (!latest.wasOff || latest.element.matches(working))) return;
+    if (latest.element.isConnected) return latest.wasOff && focusOn(latest.element as HTMLElement);
     for (const { element, place } of [...visits].reverse()) {
       const then = element.closest<HTMLElement>("[data-focus-then]")?.dataset.focusThen;
       const meant = then ? document.querySelector<HTMLElement>(then) : null;
-      const left = element.isConnected ? placeOf(element) : place;
-      const isThere = element.isConnected && !element.matches(":disabled");
-      const next = isThere ? (element as HTMLElement) : (meant ?? (left && findNear(left)));
+      const next = element.isConnected
+        ? (element as HTMLElement)
+        : (meant ?? (place && findNear(place, element.getAttribute("aria-label"))));
       if (next?.matches("main:not([tabindex])")) next.tabIndex = -1;
       if (next) focusAloud(next);
       if (document.activeElement !== document.body) return;
@@ -111,8 +118,28 @@ export function keepFocus() {
     if (gone.length > 0) settleSoon();
   }
 
+  // The button with the focus that is off, but only says so: a press does nothing. The browser would take the focus away,
+  // and wherever that went, somebody who presses twice would set off something else.
+  let held: HTMLButtonElement | undefined;
+  const isOff = (button: Element) => button.getAttribute("aria-disabled") === "true";
+  function release() {
+    if (!held || held === document.activeElement) return;
+    held.disabled = isOff(held);
+    held = undefined;
+  }
+  function refuse(event: Event) {
+    if (!held?.contains(event.target as Node) || !isOff(held)) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  }
+
   const switches = new MutationObserver(() => {
     const latest = visits.at(-1)!;
+    if (latest.element instanceof HTMLButtonElement && latest.element.disabled && isOff(latest.element)) {
+      held = latest.element;
+      held.disabled = false;
+      return;
+    }
     latest.wasOff ||= latest.element.matches(":disabled");
     // The browser takes the focus away a moment later.
     if (latest.wasOff) setTimeout(settle, 50);
@@ -129,7 +156,12 @@ export function keepFocus() {
     switches.disconnect();
     switches.observe(element, { attributeFilter: ["disabled", "class"] });
   });
-  addEventListener("focusout", ({ relatedTarget }) => relatedTarget ?? settleSoon());
+  addEventListener("focusout", ({ relatedTarget }) => {
+    release();
+    if (!relatedTarget) settleSoon();
+  });
+  addEventListener("click", refuse, true);
   addEventListener("pointerdown", () => (byPointer = true), true);
-  addEventListener("keydown", () => (byPointer = false), true);
+  // Keys that go nowhere don't count: the focus would come while somebody types, and a cell take half a word.
+  addEventListener("keydown", () => (byPointer &&= document.activeElement === document.body), true);
 }
