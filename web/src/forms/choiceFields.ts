@@ -1,8 +1,16 @@
 import type { ComponentOptions, ComponentPublicInstance } from "vue";
 import { t } from "../state/language";
+import { isComposing } from "./isComposing";
+import { passOn } from "./keepFocus";
 import { describeBy } from "./useNote";
 
 type ChoiceField = ComponentPublicInstance<{ clearable?: boolean; multiple?: boolean }> & { hasModelValue: boolean };
+
+// The entries that fit what was typed.
+const offeredBy = (input: Element) =>
+  [...document.querySelectorAll(`#${CSS.escape(input.getAttribute("aria-controls")!)} [role=option]`)].filter(
+    (entry): entry is HTMLElement => !entry.matches("[aria-disabled=true], .is-disabled") && entry.checkVisibility(),
+  );
 
 // Element shows what is chosen beside an input that is empty. For all its choice fields, screen readers read the two
 // together, and keys do what the cross does, which only a pointer reaches.
@@ -27,6 +35,23 @@ export const choiceFields: ComponentOptions = {
     write();
     new MutationObserver(write).observe(shown, { subtree: true, childList: true, characterData: true });
     describeBy(input, note.id, true);
+
+    field.addEventListener(
+      "keydown",
+      (event) => {
+        const isOpen = input.getAttribute("aria-expanded") === "true";
+        // Element keeps this key to itself, also where it means the dialog or panel around.
+        if (event.key === "Escape" && !isOpen) return passOn(event, field.parentElement!);
+        // Whoever types a few letters means the first entry that is left, without an arrow in between.
+        if (event.key !== "Enter" || !isOpen || !input.value || isComposing(event)) return;
+        const offered = offeredBy(input);
+        if (offered.length === 0 || offered.some((entry) => entry.matches(".is-hovering"))) return;
+        event.preventDefault();
+        event.stopPropagation();
+        offered[0].click();
+      },
+      true,
+    );
 
     if (!isEmptied) return;
     input.addEventListener("keydown", ({ key, repeat }) => {
