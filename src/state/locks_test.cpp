@@ -2,6 +2,7 @@
 
 #include <latch>
 
+#include "base/test_torture.h"
 #include "base/workers.h"
 #include "state/duty.h"
 #include "state/membership.h"
@@ -138,7 +139,7 @@ TEST_F(DatabaseLocksTest, TheLockPassesBetweenProcessesQuickly) {
         held.reset();
         done.wait();
     });
-    EXPECT_LT(time / turns.size(), 40ms) << "a hand-over must not wait for the next poll";
+    EXPECT_LT(time / turns.size(), 40ms * base::kSlowdown) << "a hand-over must not wait for the next poll";
     for (std::size_t turn = 3; turn < turns.size(); ++turn) ASSERT_EQ(turns[turn], turns[turn - 3]) << turn;
     EXPECT_TRUE(Eventually([&] { return Rows<DatabaseLock>().empty(); }));
 }
