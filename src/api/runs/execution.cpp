@@ -99,7 +99,7 @@ void ExecutionApi::Register(Routes& routes) {
             if (app == apps.end()) throw base::Error(kNotExist);
             json::Object answer{{"settings", app->parameters}};
             if (app->runtime) answer["input"] = app->runtime->parameters;
-            return Ok(std::move(answer));
+            return Result{std::move(answer)};
         });
 
         routes.Post(family + "result", Right::Read, [this](const Caller& caller, const Uid& request) {
