@@ -2,8 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <charconv>
-
 #include "agents/traces/agent_traces.h"
 #include "api/frame/paging.h"
 #include "api/frame/routes.h"
@@ -122,13 +120,6 @@ Result RunList(agents::AgentTraces& traces, const std::string& project, std::int
     return {json::Object{{"workflowId", workflow_id}, {"total", page.total}, {"list", std::move(list)}}};
 }
 
-bool IsDays(const std::string& text) {
-    int days = 0;
-    const char* end = text.data() + text.size();
-    const auto read = std::from_chars(text.data(), end, days);
-    return read.ec == std::errc() && read.ptr == end && days > 0;
-}
-
 }  // namespace
 
 void HistoryApi::Register(Routes& routes) {
@@ -214,7 +205,7 @@ void HistoryApi::RegisterRetention(Routes& routes) {
                 [this](const Caller& caller) { return Ok(archive_.retention.GetLogConfig(caller.project)); });
 
     routes.Post("/user/set_log_config", Right::Write, [this](const Caller& caller, const runs::LogConfig& request) {
-        if (!IsDays(request.days)) throw caller.Refusal(kInvalidParams, "notice_invalid_days");
+        if (!request.IsValid()) throw caller.Refusal(kInvalidParams, "notice_invalid_days");
         archive_.retention.AddOrUpdateLogConfig(caller.project, request);
         return Ok();
     });

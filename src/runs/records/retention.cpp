@@ -12,7 +12,16 @@ using namespace std::chrono_literals;
 constexpr std::string_view kLog = "log";
 constexpr int kMaxDays = 100'000;
 
+std::optional<int> ToDays(const std::string& text) {
+    int days = 0;
+    const char* const end = text.data() + text.size();
+    const auto read = std::from_chars(text.data(), end, days);
+    return read.ec == std::errc() && read.ptr == end ? std::optional(days) : std::nullopt;
+}
+
 }  // namespace
+
+bool LogConfig::IsValid() const { return ToDays(days).value_or(0) > 0; }
 
 WhereClause ExpiredRuns::Where() const {
     WhereClause where;
@@ -46,11 +55,9 @@ std::vector<ExpiredRuns> Retention::GetAllExpired() {
 }
 
 std::optional<ExpiredRuns> Retention::ExpiredAfter(const std::string& project, const std::string& days) {
-    int kept = -1;
-    const char* const end = days.data() + days.size();
-    const auto read = std::from_chars(days.data(), end, kept);
-    if (read.ec != std::errc() || read.ptr != end || kept < 0 || kept > kMaxDays) return std::nullopt;
-    return ExpiredRuns{.project = project, .before = base::Now() - std::chrono::days(kept) + 1ms};
+    const std::optional<int> kept = ToDays(days);
+    if (!kept || *kept < 0 || *kept > kMaxDays) return std::nullopt;
+    return ExpiredRuns{.project = project, .before = base::Now() - std::chrono::days(*kept) + 1ms};
 }
 
 }  // namespace runs

@@ -13,6 +13,9 @@ namespace runs {
 struct LogConfig {
     std::string days;
     bool enabled = false;
+
+    // What people may store.
+    bool IsValid() const;
 };
 BOOST_DESCRIBE_STRUCT(LogConfig, (), (days, enabled))
 
