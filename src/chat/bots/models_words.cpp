@@ -31,7 +31,8 @@ bool IsSaidIn(runs::RunReader& reader, const runs::Run& run, std::string_view te
 }  // namespace
 
 std::string WithoutModelsMarkup(runs::RunReader& reader, const runs::Run& run, std::string text) {
-    return IsSaidIn(reader, run, base::Trim(text)) ? ToPlainText(text) : text;
+    if (IsSaidIn(reader, run, base::Trim(text))) return ToPlainText(text);
+    return text;
 }
 
 }  // namespace chat
