@@ -109,7 +109,8 @@ private:
         }
         const std::string_view tag = Take(rest_.size() - rest.size() + 1);
         // Errors are told with their lines.
-        mended_.append(std::ranges::count(tag, '\n') - std::count(mended_.begin() + begin, mended_.end(), '\n'), '\n');
+        const auto kept = std::ranges::count(std::string_view(mended_).substr(begin), '\n');
+        mended_.append(static_cast<std::size_t>(std::ranges::count(tag, '\n') - kept), '\n');
         const bool is_empty = tag.ends_with("/>") || name == "br" || name == "hr";
         mended_ += is_empty ? "/>" : ">";
         if (is_empty) return;
