@@ -104,7 +104,8 @@ TEST_F(Recovery, ARunThatHasAnotherOwnerIsStoppedWhenItsCallerGetsATimeout) {
     const workflows::WorkflowData document = Document(runs::kStandard, "interval", {{"interval", 3600}});
     std::promise<bool> late;
     const std::string uid = services_->runs.Call(
-        StartOf(document, document.engine), [&](const runs::Result& result) { late.set_value(result.IsLate()); }, 300ms);
+        StartOf(document, document.engine), [&](const runs::Result& result) { late.set_value(result.IsLate()); },
+        300ms);
     const runs::RunPtr run = services_->runs.Owned().Find(uid);
     ASSERT_TRUE(run && services_->runs.Owned().SaveNow(run));
     services_->assembly.databases->Main().Write([](storage::Connection& connection) {
