@@ -22,6 +22,11 @@ after(async () => {
 
 const button = (name) => page.getByRole("button", { name, exact: true });
 const text = (words) => page.getByText(words).last();
+// The field of the conversation before is there for a moment longer.
+const beginAnew = async () => {
+  await page.getByRole("link", { name: "New conversation" }).click();
+  await expectVisible(page.getByText("What should"));
+};
 const say = async (words) => {
   await page.getByLabel("Write a message").fill(words);
   await page.keyboard.press("Enter");
@@ -126,7 +131,7 @@ test("questions can be answered that come with a picture or with another questio
 
 test("an earlier message is changed without losing anything before it is sent", async () => {
   models.answer = ({ messages }) => ({ text: `${messages.at(-1).text}, certainly.` });
-  await page.getByRole("link", { name: "New conversation" }).click();
+  await beginAnew();
   for (const words of ["First", "Second"]) {
     await say(words);
     await expectVisible(text(`${words}, certainly.`));
@@ -227,7 +232,7 @@ test("an answer that the model had no room for can go on, and files in it are no
 test("an answer that is being written shows in every window, and stays whole when it is stopped", async () => {
   const count = Array.from({ length: 9000 }, (_, at) => `${at}${at % 50 ? "" : "\n\n"}`).join(" ");
   models.answer = () => ({ text: count, gap: 10 });
-  await page.getByRole("link", { name: "New conversation" }).click();
+  await beginAnew();
   await say("Count");
   const answer = (window) => window.locator(".markdown").last();
   const reaches = (window, number) => expectVisible(answer(window).getByText(new RegExp(`\\b${number}\\b`)));
@@ -255,8 +260,7 @@ test("each conversation has a draft of its own, which outlives the page", async 
   const field = page.getByLabel("Write a message");
   const conversation = page.getByRole("navigation", { name: "Conversations" }).getByRole("link").nth(1);
   await field.fill("For this one");
-  await page.getByRole("link", { name: "New conversation" }).click();
-  await expectVisible(page.getByText("What should"));
+  await beginAnew();
   assert.equal(await field.inputValue(), "");
   await field.fill("For a new one");
   await page.reload();
@@ -289,7 +293,7 @@ test("on a phone, the message field stays in sight, and a failed command shows a
 
 test("a picture that is still being read goes with its message, in a form that models can read", async () => {
   models.answer = ({ messages }) => ({ text: `Seen: ${messages.at(-1).images.map((image) => image.slice(5, 14))}.` });
-  await page.getByRole("link", { name: "New conversation" }).click();
+  await beginAnew();
   await page.getByLabel("Write a message").fill("What is this?");
   await page.evaluate(() => {
     const files = new DataTransfer();
@@ -305,7 +309,7 @@ test("a picture that is still being read goes with its message, in a form that m
 
 test("nobody takes away what was said in another window without having seen it", async () => {
   models.answer = ({ messages }) => ({ text: `${messages.at(-1).text}, certainly.` });
-  await page.getByRole("link", { name: "New conversation" }).click();
+  await beginAnew();
   await say("Tea");
   await expectVisible(text("Tea, certainly."));
   const second = await page.context().newPage();
