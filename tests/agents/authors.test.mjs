@@ -153,14 +153,16 @@ test("helpers stop when their person is shut out or has left", async () => {
     const clerk = await make(member, "Clerk", { builtinTools: ["bash"] });
     const lead = await make(member, "Lead", { subAgents: [clerk] });
     let turns = 0;
+    let leaving;
     models.answer = async ({ messages, tools }) => {
       const helper = tools.find((tool) => tool.startsWith("agent_"));
       if (helper && messages.at(-1).role === "user") return { calls: [{ name: helper, args: { task: "Work" } }] };
       if (helper || !tools.includes("bash")) return { text: "Done." };
-      if (++turns === 2) await leave[name](`${name}2`);
+      if (++turns === 2) await (leaving = leave[name](`${name}2`));
       return turns < 9 ? { calls: [{ name: "bash", args: { command: "true" } }] } : { text: "Done." };
     };
     await say(member, "Work for ever.", { agentUid: lead });
+    await leaving; // the agent may have ended first
     assert.equal(turns, 2, name);
   }
 });
