@@ -1,7 +1,7 @@
 // What people have said and sent goes with the runs that it has started, but nothing that is still remembered.
 import assert from "node:assert/strict";
-import { existsSync, readdirSync, readFileSync, statSync, utimesSync } from "node:fs";
-import { join } from "node:path";
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, utimesSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { after, before, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
 import { addKey, startChats } from "../agents/chats.mjs";
@@ -80,10 +80,15 @@ async function ask(text, more) {
   await until(() => rows(open) === `0|${asked}`, "the run goes on");
 }
 const shortened = (names) => names.map((name) => name.replace(space(), "").replace(/[0-9a-f]{32}/, "*"));
-// As if nobody had written for an hour: what a run has just begun with isn't looked at.
+// As if nobody had written for 40 days.
 function age() {
-  const then = new Date(Date.now() - 3_600_000);
+  const then = new Date(Date.now() - 40 * 86_400_000);
   for (const chat of readdirSync(join(space(), "chats"))) utimesSync(join(space(), "chats", chat), then, then);
+}
+async function runAnything() {
+  const document = { name: "Anything", desc: "", engine: "standard", apps: [node("start", "start-trigger")] };
+  await owner.post("/v1/workflow/run", { id: (await owner.post("/v1/workflow/create", document)).id });
+  await until(() => rows("select count(*) from execution where status='done'") === "1", "the run goes on");
 }
 const clean = () => owner.post("/v1/execution/delete_all", {});
 
@@ -116,11 +121,25 @@ test("with the runs and the workflow goes all that a customer has said and sent"
   assert.deepEqual(shortened(traces()), ["llm_chat_history", "/chats/*/letter.txt", note]);
   await ask("And now?");
   assert.match(JSON.stringify(models.questions.at(-1).messages), /planted letter/);
+  const chats = readdirSync(join(space(), "chats")).map((name) => statSync(join(space(), "chats", name)).mtimeMs);
+  assert.ok(chats[0] > Date.now() - 60_000, "the folder doesn't tell that somebody was there");
 
+  // Where the project keeps its runs, what agents have noted stays, too, and people's own folders always do.
   await owner.post("/v1/workflow/delete", { ids: [id] });
+  const own = ["2025", "run-20250131"].map((name) => join(space(), "chats", name, "january.txt"));
+  for (const file of own) {
+    mkdirSync(dirname(file));
+    writeFileSync(file, "Ours");
+  }
   age();
+  await clean();
+  await until(() => traces().length === 2, "the agent still remembers");
+  assert.deepEqual(shortened(traces()), ["/chats/*/letter.txt", note]);
+  await owner.post("/v1/user/set_log_config", { days: "30", enabled: true });
+  await runAnything(); // old runs are looked for at once where there are some
   for (const limit = Date.now() + 20_000; traces().length && Date.now() < limit;) await clean();
   assert.deepEqual(traces(), []);
+  assert.ok(own.every(existsSync));
   const homes = () =>
     (server.processes ?? [server])
       .map(({ folder }) => join(folder, "scratch"))

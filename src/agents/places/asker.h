@@ -1,5 +1,6 @@
 #pragma once
 
+#include <filesystem>
 #include <string>
 
 #include "agents/loop/tool_context.h"
@@ -22,7 +23,7 @@ struct Asker {
     std::string model;
     std::string apiKey;
     HostNode node;
-    std::string conversation;  // with a person who writes in a chat: nobody else may read what he sends. "": none
+    std::filesystem::path chatFolder;  // of a person who writes in a chat: only his agents read it. "": none
     std::string sharedDir;  // of its node, for all chats: it reads there, and works in a folder of the chat. "": none
 
     // Whose agents it may use. A workflow goes on when its author is gone, with the rights of another

@@ -9,8 +9,8 @@
 #include <utility>
 
 #include "accounts/users.h"
+#include "agents/places/chat_folders.h"
 #include "agents/skills/skill_names.h"
-#include "base/crypto/crypto.h"
 #include "base/files/files.h"
 #include "base/files/paths.h"
 #include "base/log/log.h"
@@ -121,15 +121,8 @@ bool WorkPlaces::HasSkill(const std::string& name, const std::string& project, c
 
 void WorkPlaces::WorkIn(Asker& asker, std::string& work_dir, const fs::path& node_folder) {
     work_dir = Named(asker.project, node_folder);
-    if (asker.conversation.empty()) return;
-    asker.sharedDir =
-        std::exchange(work_dir, Named(asker.project, ChatFolder(asker.conversation) / "work" / node_folder));
-}
-
-// Ids of conversations may hold any characters. One that belongs to no platform has the id of a run.
-fs::path WorkPlaces::ChatFolder(const std::string& conversation) {
-    return fs::path(kChats) / (conversation.starts_with('#') ? kRunPrefix + conversation.substr(1)
-                                                             : base::Sha256(conversation).substr(0, 32));
+    if (asker.chatFolder.empty()) return;
+    asker.sharedDir = std::exchange(work_dir, Named(asker.project, asker.chatFolder / "work" / node_folder));
 }
 
 std::string WorkPlaces::TakeFiles(const WorkPlace& place, const std::string& project,
@@ -171,12 +164,11 @@ WorkPlace WorkPlaces::Of(const Asker& asker, const std::string& agent, const std
     const fs::path space = project.Make({}, kFolderMode);
     WorkPlace place{.projectDir = space};
     for (SkillFolder& folder : SkillFolders(asker.project, agent))
-        if (const auto settled = PlaceOf(folder.folder)) {
-            place.readDirs.push_back(*settled);
+        if (const auto settled = PlaceOf(folder.folder))
             place.skillFolders.push_back({*settled, std::move(folder.folder)});
-        }
-    if (!asker.conversation.empty()) {
-        place.sentFiles = ChatFolder(asker.conversation);
+    if (!asker.chatFolder.empty()) {
+        place.sentFiles = asker.chatFolder;
+        project.Touch(place.sentFiles);  // old ones are deleted by when somebody was last there
         if (const auto settled = project.Find(place.sentFiles)) place.readDirs.push_back(*settled);
     }
     if (!asker.sharedDir.empty())

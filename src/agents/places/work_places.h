@@ -25,10 +25,10 @@ struct WorkPlace {
     std::filesystem::path projectDir;
     std::filesystem::path workDir;  // all that its tools change lies in it
     bool isInProject = true;        // else an administrator has chosen it
-    std::vector<SkillFolder> skillFolders;
+    std::vector<SkillFolder> skillFolders;  // of which tools read what the agent has
     std::filesystem::path sharedDir;    // what all chats with its node read; "": none
     std::filesystem::path sentFiles;    // within the project's folder: what the person has sent who talks to the agent
-    std::vector<std::string> readDirs;  // what they may also read
+    std::vector<std::string> readDirs;  // what else they may read
     std::vector<std::filesystem::path> closedFiles;  // within these, but not for them
 };
 
@@ -57,12 +57,6 @@ public:
     // Has the agent of a node work in this folder of the project, and in one of its own for each chat: what it notes
     // down for one person is nothing for others.
     static void WorkIn(Asker& asker, std::string& work_dir, const std::filesystem::path& node_folder);
-
-    // Within the project's folder: what somebody has sent in a chat, with the folders in which agents work for this
-    // person ("work/<workflow>/<node>"). Runs that may have a chat behind them, but none that is known, have their own.
-    static std::filesystem::path ChatFolder(const std::string& conversation);
-    static constexpr const char* kChats = "chats";
-    static constexpr const char* kRunPrefix = "run-";
 
     // Copies files of the project that a text names, by whole paths or from the server's folder, to where an agent can
     // read them, but none that works for somebody else. Returns the text with their new paths.

@@ -3,11 +3,14 @@
 #include <chrono>
 #include <cstdint>
 #include <string>
+#include <string_view>
 
 #include "storage/record.h"
 
 namespace ai {
 
+// Ends the `botType` of what was said in tests, which only tests remember.
+inline constexpr std::string_view kTestMark = " (test)";
 inline constexpr const char* kQuestion = "question";
 // So long a question waits for its answer.
 inline constexpr std::chrono::hours kAnswerTime{24};

@@ -283,6 +283,12 @@ fs::path Folder::Make(const fs::path& path, mode_t mode) const {
     return folder.Path();
 }
 
+void Folder::Touch(const fs::path& path) const {
+    const File folder = OpenBeneath(path, kAsFolder);
+    if (IsMissing(folder)) return;
+    if (!folder.IsOpen() || ::futimens(folder.Number(), nullptr) != 0) FailOnFile("can't write", top_ / path, errno);
+}
+
 void Folder::Remove(const fs::path& path) const {
     const fs::path name = Segment(path.filename().native());
     const File folder = OpenBeneath(path.parent_path(), kAsFolder);

@@ -104,6 +104,9 @@ public:
     // Makes a folder, unless it is there. Returns its whole path without links.
     std::filesystem::path Make(const std::filesystem::path& path, mode_t mode) const;
 
+    // Notes that somebody was in the folder now, as if something in it had changed. Without it, nothing happens.
+    void Touch(const std::filesystem::path& path) const;
+
     // A file that isn't there is no failure.
     void Remove(const std::filesystem::path& path) const;
     // The same for a folder with all that it holds. Links are removed, not followed.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "agents/places/chat_folders.h"
 #include "base/crypto/crypto.h"
 
 namespace chat {
@@ -23,6 +24,12 @@ std::string ConversationOf(const ChatMessage& message) {
 
 std::string PlaceBehind(std::string_view platform, const Bot& bot) {
     return std::string(platform) + "#" + base::Sha256(bot.id).substr(0, 12);
+}
+
+std::vector<std::filesystem::path> ChatFoldersOf(std::string_view platform, const ChatMessage& message) {
+    const std::string person = ConversationOf(message);
+    return {agents::ChatFolder(std::string(platform), person),
+            agents::ChatFolder(PlaceBehind(platform, message.chat.bot), person)};
 }
 
 }  // namespace chat

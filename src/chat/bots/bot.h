@@ -1,8 +1,10 @@
 #pragma once
 
 #include <cstdint>
+#include <filesystem>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "accounts/credentials/parameters.h"
 #include "base/time.h"
@@ -79,5 +81,8 @@ std::string_view UnreadIn(std::string_view kind);
 std::string ConversationOf(const ChatMessage& message);
 // Where it is kept by workflows that those of the bot call: they may serve other bots, too, which hear nothing of it.
 std::string PlaceBehind(std::string_view platform, const Bot& bot);
+// Within the project's folder: where agents work for whoever has sent the message, in the bot's own workflows and in
+// those that they call.
+std::vector<std::filesystem::path> ChatFoldersOf(std::string_view platform, const ChatMessage& message);
 
 }  // namespace chat

@@ -4,7 +4,7 @@
 #include <set>
 #include <tuple>
 
-#include "agents/places/work_places.h"
+#include "agents/places/chat_folders.h"
 #include "ai/history/llm_chat_history.h"
 #include "base/log/log.h"
 #include "base/uid.h"
@@ -28,8 +28,8 @@ constexpr auto kNew = 10min;
 constexpr auto kKeepNumbers = 72h;
 // So many times as long as it takes, the cleaning of folders rests.
 constexpr int kRest = 100;
-
-const std::string kTestMark = " (test)";
+// A run at work may have no row, however soon its project deletes old ones.
+constexpr auto kAtWork = 24h;
 
 void ForgetMessages(Connection& connection, std::span<const storage::Bound> uids) {
     const std::string of_runs = " where execution_uid " + runs::In(uids.size());
@@ -84,9 +84,8 @@ void OldMessages::ForgetRest(const std::stop_token& stop) {
 
 OldMessages::Conversations OldMessages::ReadConversations(storage::Database& database) const {
     Conversations left;
-    const auto note = [&](const std::string& place, const std::string& person, base::Time time) {
-        const auto [known, is_new] =
-            left.emplace(agents::WorkPlaces::ChatFolder(place + "#" + person).filename(), time);
+    const auto note = [&](const fs::path& folder, base::Time time) {
+        const auto [known, is_new] = left.emplace(folder.filename(), time);
         if (!is_new) known->second = std::min(known->second, time);
     };
     std::map<std::tuple<std::string, std::string, std::string>, base::Time> chats;
@@ -96,8 +95,8 @@ OldMessages::Conversations OldMessages::ReadConversations(storage::Database& dat
                                               {});
              rows->Next();) {
             std::string place = rows->Text(0);
-            if (place.ends_with(kTestMark)) place.resize(place.size() - kTestMark.size());
-            note(place, rows->Text(1), rows->Time(2));
+            if (place.ends_with(ai::kTestMark)) place.resize(place.size() - ai::kTestMark.size());
+            note(agents::ChatFolder(place, rows->Text(1)), rows->Time(2));
         }
         for (const auto rows = connection.Run(
                  "select bot_id, user_id, chat_id, create_at from telegram_msg where execution_uid>''", {});
@@ -110,58 +109,54 @@ OldMessages::Conversations OldMessages::ReadConversations(storage::Database& dat
                                               "where execution_uid>'' group by from_user_name",
                                               {});
              rows->Next();)
-            note("weixin-official-account", rows->Text(0), rows->Time(1));
+            note(agents::ChatFolder("weixin-official-account", rows->Text(0)), rows->Time(1));
     });
     // The rows don't tell the platform, nor whether the chat is a group.
     for (const auto& [chat, time] : chats)
         for (const auto& platform : services_.bots.Platforms())
-            for (const std::string& place :
-                 {std::string(platform->key), PlaceBehind(platform->key, Bot{.id = std::get<0>(chat)})})
-                for (const bool is_group : {false, true})
-                    note(place,
-                         ConversationOf(
-                             {.chat = {.id = std::get<2>(chat), .isGroup = is_group}, .sender = std::get<1>(chat)}),
-                         time);
+            for (const bool is_group : {false, true}) {
+                const auto& [bot, sender, id] = chat;
+                const ChatMessage message{.chat = {.bot = {.id = bot}, .id = id, .isGroup = is_group},
+                                          .sender = sender};
+                for (const fs::path& folder : ChatFoldersOf(platform->key, message)) note(folder, time);
+            }
     return left;
 }
 
 void OldMessages::CleanFolders(const std::stop_token& stop) {
     std::map<storage::Database*, Conversations> left;
-    for (const auto& project : spaces_.List({}).value_or(std::vector<base::Folder::Entry>())) {
-        if (!project.isFolder || project.isLink) continue;
-        const base::Folder space = spaces_.Inner(project.name);
-        const auto chats = space.List(agents::WorkPlaces::kChats);
-        if (!chats) continue;
-        storage::Database& database = services_.databases.OfProject(project.name);
-        if (!left.contains(&database)) left[&database] = ReadConversations(database);
-        for (const base::Folder::Entry& chat : *chats) {
-            if (stop.stop_requested()) return;
-            if (chat.isFolder && !chat.isLink) CleanFolder(project.name, space, chat, left[&database]);
+    for (const runs::ExpiredRuns& expired : retention_.GetAllExpired()) try {
+            const base::Folder space = spaces_.Inner(expired.project);
+            const auto chats = space.List(agents::kChats);
+            if (!chats) continue;
+            storage::Database& database = services_.databases.OfProject(expired.project);
+            if (!left.contains(&database)) left[&database] = ReadConversations(database);
+            for (const base::Folder::Entry& chat : *chats) {
+                if (stop.stop_requested()) return;
+                if (chat.isFolder && !chat.isLink && agents::IsChatFolder(chat.name))
+                    CleanFolder(expired, space, chat, left[&database]);
+            }
+        } catch (const base::Error& error) {
+            base::log::Warning("old chats in the project {} stay: {} {}", expired.project, error.what(), error.Cause());
         }
-    }
 }
 
-void OldMessages::CleanFolder(const std::string& project, const base::Folder& space, const base::Folder::Entry& chat,
-                              const Conversations& left) {
-    const fs::path path = fs::path(agents::WorkPlaces::kChats) / chat.name;
-    if (chat.name.starts_with(agents::WorkPlaces::kRunPrefix)) {
-        const std::string uid = chat.name.substr(std::string_view(agents::WorkPlaces::kRunPrefix).size());
-        const auto is_stored = [&](Connection& connection) {
-            return runs::LocateRun(connection, project, uid).has_value();
-        };
-        // "Fast" runs have no row.
-        if (base::SnowflakeUidToTime(uid) < base::Now() - 24h &&
-            !services_.databases.OfProject(project).Read(is_stored))
-            RemoveFolder(project, space, path);
-        return;
-    }
+void OldMessages::CleanFolder(const runs::ExpiredRuns& expired, const base::Folder& space,
+                              const base::Folder::Entry& chat, const Conversations& left) {
+    const fs::path path = fs::path(agents::kChats) / chat.name;
+    const base::Time before = std::min(expired.before, base::Now() - kAtWork);
     const auto since = left.find(chat.name);
-    if (since == left.end()) {
-        if (chat.changedAt < base::Now() - kNew) RemoveFolder(project, space, path);
-        return;
-    }
+    const auto run = agents::RunOfChatFolder(chat.name);
+    const auto is_stored = [&](Connection& connection) {
+        return runs::LocateRun(connection, expired.project, *run).has_value();
+    };
+    if (since == left.end() && chat.changedAt < before &&
+        !(run && services_.databases.OfProject(expired.project).Read(is_stored)))
+        return RemoveFolder(expired.project, space, path);
+    if (run) return;
+    const base::Time oldest = since == left.end() ? before : std::min(before, since->second - kNew);
     for (const auto& file : space.List(path).value_or(std::vector<base::Folder::Entry>()))
-        if (!file.isFolder && file.changedAt < since->second - kNew) space.Remove(path / file.name);
+        if (!file.isFolder && file.changedAt < oldest) space.Remove(path / file.name);
 }
 
 void OldMessages::RemoveFolder(const std::string& project, const base::Folder& space, const fs::path& chat) {
@@ -172,9 +167,14 @@ void OldMessages::RemoveFolder(const std::string& project, const base::Folder& s
             if (entry.isFolder && !entry.isLink) folders.push_back(path / entry.name);
         return folders;
     };
-    for (const fs::path& workflow : folders_in(chat / "work"))
-        for (const fs::path& node : folders_in(workflow))
-            if (const auto whole = space.Find(node)) services_.scripts.ForgetFolder(project, *whole);
+    const auto forget = [&](const fs::path& folder) {
+        if (const auto whole = space.Find(folder)) services_.scripts.ForgetFolder(project, *whole);
+    };
+    // Agents that people have described work in the workflow's folder, others in that of their node.
+    for (const fs::path& workflow : folders_in(chat / "work")) {
+        forget(workflow);
+        for (const fs::path& node : folders_in(workflow)) forget(node);
+    }
     space.RemoveAll(chat);
 }
 

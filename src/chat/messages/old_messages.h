@@ -8,6 +8,7 @@
 #include "accounts/data_owners.h"
 #include "base/files/paths.h"
 #include "base/time.h"
+#include "runs/records/retention.h"
 #include "runs/records/runs_without_rows.h"
 
 namespace runs {
@@ -22,7 +23,8 @@ namespace chat {
 class Bots;
 
 // What people have written to bots and sent them goes with the runs that it has started. Only figures stay. The folder
-// in which agents work for somebody goes once nothing of the conversation is left.
+// in which agents work for somebody goes where the project deletes old runs: once nothing of the conversation is left
+// and nobody has been there for as long as runs are kept.
 class OldMessages final : public accounts::DataOwner {
 public:
     struct Services {
@@ -43,12 +45,13 @@ private:
     using Conversations = std::map<std::string, base::Time, std::less<>>;
     Conversations ReadConversations(storage::Database& database) const;
     void CleanFolders(const std::stop_token& stop);
-    void CleanFolder(const std::string& project, const base::Folder& space, const base::Folder::Entry& chat,
+    void CleanFolder(const runs::ExpiredRuns& expired, const base::Folder& space, const base::Folder::Entry& chat,
                      const Conversations& left);
     void RemoveFolder(const std::string& project, const base::Folder& space, const std::filesystem::path& chat);
 
     const Services services_;
     const base::Folder spaces_;
+    runs::Retention retention_{services_.databases};
     runs::RunsWithoutRows messages_without_rows_{"telegram_msg"};
     runs::RunsWithoutRows official_without_rows_{"weixin_official_account_msg"};
     std::chrono::steady_clock::time_point next_cleaning_;

@@ -11,6 +11,7 @@
 #include "agents/hosts/host_services.h"
 #include "agents/hosts/sub_agents.h"
 #include "agents/loop/stream_sanitizer.h"
+#include "agents/places/chat_folders.h"
 #include "agents/places/work_places.h"
 #include "base/text/values.h"
 #include "workflows/workflows.h"
@@ -55,7 +56,7 @@ agents::Asker AgentNode::Asker() const {
     // By now it may have passed to another than the run's row names. A document that was never saved is its tester's.
     std::string author = run.workflowId > 0 ? workflows_.GetWorkflowAuthorById(run.workflowId) : "";
     if (author.empty()) author = run.user;
-    const auto conversation = agents_.botChats ? agents_.botChats->ConversationOf(Execution()) : std::nullopt;
+    const auto key = agents_.botChats ? agents_.botChats->ConversationOf(Execution()) : std::nullopt;
     return {.user = agents_.hostServices.projects.WorksAs(run.project, author),
             .author = author,
             .project = run.project,
@@ -68,7 +69,7 @@ agents::Asker AgentNode::Asker() const {
                      .name = App().name,
                      .depth = run.agentDepth,
                      .byStranger = run.byStranger},
-            .conversation = conversation ? conversation->platform + "#" + conversation->person : ""};
+            .chatFolder = key ? agents::ChatFolder(key->platform, key->person) : std::filesystem::path()};
 }
 
 std::string AgentNode::WithSentFiles(const agents::WebChatConfig& config, const std::string& text) const {

@@ -66,8 +66,7 @@ Memory::Memory(const Services& services, const runs::Run& run, const std::string
       settings_(settings),
       conversation_{run.Record().project, run.Record().workflowId, node, std::move(user), std::move(place)},
       may_ask_(settings_.isKept) {
-    // What is said in tests only tests remember.
-    const std::string_view mark = run.IsTest() ? " (test)" : "";
+    const std::string_view mark = run.IsTest() ? ai::kTestMark : "";
     conversation_.botType += mark;
     if (!services.chats) return;
     auto key = services.chats->ConversationOf(run);
