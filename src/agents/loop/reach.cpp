@@ -35,13 +35,7 @@ void CheckAmong(const std::optional<std::vector<std::int64_t>>& allowed, std::in
 
 }  // namespace
 
-fs::path Reach::CheckPath(const std::string& path) const {
-    fs::path own = Check(path, workDir, {});
-    if (!sharedDir.empty() && !Exists(own) && Find(path, {sharedDir}) != own)
-        base::ThrowInvalid(fmt::format("'{}' belongs to all chats and is only for reading: choose another name", path));
-    return own;
-}
-
+fs::path Reach::CheckPath(const std::string& path) const { return Check(path, workDir, {}); }
 fs::path Reach::CheckReadPath(const std::string& path) const { return Find(path, readDirs); }
 fs::path Reach::CheckSendPath(const std::string& path) const {
     return Find(path, sharedDir.empty() ? std::vector<std::string>() : std::vector{sharedDir});

@@ -13,8 +13,8 @@ namespace agents {
 class Reach {
 public:
     // Whole paths without links, which are compared as they stand: whoever works there may put links in their place.
-    std::string workDir;  // all files that tools may change lie in it; "": anywhere
-    std::vector<std::string> readDirs;
+    std::string workDir;                             // all files that tools may change lie in it; "": anywhere
+    std::vector<std::string> readDirs;               // a skill may be a single file
     std::string sharedDir;                           // one of these: where a file is read that `workDir` doesn't have
     std::filesystem::path projectDir;                // what paths mean that begin with "space/" and the project
     std::vector<std::filesystem::path> closedFiles;  // that lie in these, but are not for tools
@@ -31,7 +31,8 @@ public:
     std::optional<McpTools> mcp;
 
     // The path without links that a tool may write or read, for the one that the model has named. Throws Error for one
-    // outside. Open exactly what it returns.
+    // outside. Open exactly what it returns. What a chat's agent writes hides the file of that name that all chats
+    // read.
     std::filesystem::path CheckPath(const std::string& path) const;
     std::filesystem::path CheckReadPath(const std::string& path) const;
     std::filesystem::path CheckSendPath(const std::string& path) const;  // for the person who talks to the agent

@@ -53,7 +53,8 @@ std::string Edited(std::string_view content, const std::vector<TextEdit>& edits,
     return edited.insert(0, mark);
 }
 
-std::string EditFile(const fs::path& path, const std::vector<TextEdit>& edits) {
+// `from`: the file as the agent reads it, which may be one that it shares with others.
+std::string EditFile(const fs::path& from, const fs::path& path, const std::vector<TextEdit>& edits) {
     const auto explained = [&](const auto& work) {
         try {
             return work();
@@ -62,7 +63,7 @@ std::string EditFile(const fs::path& path, const std::vector<TextEdit>& edits) {
         }
     };
     const std::string content = explained([&] {
-        auto read = ReadToolFile(path);
+        auto read = ReadToolFile(from);
         if (!read) base::ThrowInternal("no such file or directory");
         return *std::move(read);
     });
@@ -85,7 +86,9 @@ void AddEdit(Tools& tools, const BuiltinServices& services) {
         }
         return RunOnFile({kTitle, "edit"}, context, call, [&](const fs::path& path) {
             std::string done;
-            WithFileMutation(services, context, path, [&] { done = EditFile(path, edits); });
+            WithFileMutation(services, context, path, [&] {
+                done = EditFile(context.reach.CheckReadPath(NormalizeToolPath(call.Str("path"))), path, edits);
+            });
             return done;
         });
     };
