@@ -52,6 +52,7 @@
 #include "workflows/bundle.h"
 #include "workflows/workflow_saver.h"
 #include "workspace/bundle.h"
+#include "workspace/files/named_files.h"
 
 namespace chat {
 
@@ -72,7 +73,8 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
     : alertSettings(services_.Make<AlertSettings>(databases, settings)),
       alertSenders(services_.Make<AlertSenders>(client, settings.chatUrls.at("TelegramApiUrl"))),
       texts(services_.Make<ChatTexts>(catalogues, accounts.languages)),
-      files(services_.Make<ChatFiles>(client, scripts.runner, workspace.uploads, folder, settings.chatFileFolders)),
+      files(services_.Make<ChatFiles>(client, scripts.runner, workspace.namedFiles, workspace.uploads, folder,
+                                      settings.chatFileFolders)),
       bots(services_.Make<Bots>(accounts.credentials, settings.isCloudQuenriftHost)),
       answers(services_.Make<AnswerQueue>()),
       commands(services_.Make<BotCommands>(databases, *state.broadcast, bots, answers, catalogues)),
@@ -163,6 +165,7 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
     accounts.credentials.Bind(kefuAccounts);
     accounts.credentials.Bind(officialAccounts);
     agents.botChats = &runChats;
+    workspace.namedFiles.chatFolders = [this](const runs::Run& run) { return runChats.FoldersOf(run); };
 }
 
 void Bundle::Start() {

@@ -23,7 +23,14 @@ void AddTexts(const json::Value& value, std::vector<std::string>& texts) {
     const auto given = value.is_string() ? json::ParseStructure(value.get_string()) : std::nullopt;
     if (const json::Array* list = (given ? *given : value).if_array())
         for (const json::Value& element : *list) AddTexts(element, texts);
-    else texts.push_back(TextOf(value));
+    else texts.emplace_back(base::Trim(TextOf(value)));
+}
+
+std::optional<json::Value> Filled(std::string_view key, const Scope& scope) {
+    std::unique_lock lock(scope.run.mutex);
+    const auto fill = ParseAppParameter(key, scope);
+    lock.unlock();
+    return fill ? std::optional(fill()) : std::nullopt;
 }
 
 }  // namespace
@@ -38,9 +45,13 @@ std::string Settings::Trimmed(std::string_view key) const { return std::string(b
 
 double Settings::Number(std::string_view key) const {
     const json::Value* value = Find(key);
-    if (!value) return 0;
-    if (value->is_number()) return value->to_number<double>();
-    return value->is_string() ? ToNumber(value->get_string()).value_or(0) : 0;
+    if (value && value->is_number()) return value->to_number<double>();
+    const std::string text = Trimmed(key);
+    const auto number = ToNumber(text);
+    if (!number && !text.empty() && are_filled_)
+        base::ThrowInvalid(fmt::format("{} is no number: {:.1000}", key, text),
+                           base::Because("no_number").At(key).With("value", text));
+    return number.value_or(0);
 }
 
 std::int64_t Settings::Integer(std::string_view key) const {
@@ -93,16 +104,28 @@ std::vector<Found> BaseApp::FoundValuesOf(const workflows::Template& text) const
                                  {.run = setup_.run, .instance = setup_.instance, .environment = setup_.environment});
 }
 
-std::optional<json::Value> BaseApp::WithOffsets(std::string_view key) const {
+std::vector<FilledText> BaseApp::FileNames(std::string_view key) const {
     const std::lock_guard lock(setup_.run.mutex);
-    return ParseAppParameter(
+    return FilledTextsOf(key, {.run = setup_.run, .instance = setup_.instance, .environment = setup_.environment});
+}
+
+FilledText BaseApp::FileName(std::string_view key) const {
+    std::vector<FilledText> names = FileNames(key);
+    if (names.empty()) return {.setting = std::string(key)};
+    if (names.size() > 1)
+        base::ThrowInvalid(fmt::format("this is a list of {} files, and only one can be taken", names.size()),
+                           base::Because("several_files").At(key).With("count", std::to_string(names.size())));
+    return std::move(names.front());
+}
+
+std::optional<json::Value> BaseApp::WithOffsets(std::string_view key) const {
+    return Filled(
         key, {.run = setup_.run, .instance = setup_.instance, .environment = setup_.environment, .withOffsets = true});
 }
 
 std::optional<json::Value> BaseApp::WithMissingMarked(std::string_view key, std::string_view mark) const {
-    const std::lock_guard lock(setup_.run.mutex);
-    return ParseAppParameter(
-        key, {.run = setup_.run, .instance = setup_.instance, .environment = setup_.environment, .missing = mark});
+    return Filled(key,
+                  {.run = setup_.run, .instance = setup_.instance, .environment = setup_.environment, .missing = mark});
 }
 
 void BaseApp::SetRunOutput(std::string output) const {

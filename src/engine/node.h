@@ -12,6 +12,7 @@
 #include "base/json/json.h"
 #include "base/log/log.h"
 #include "base/reason.h"
+#include "engine/parameters/filled_text.h"
 #include "runs/live/run.h"
 #include "workflows/document/expression.h"
 
@@ -68,15 +69,17 @@ struct Outcome {
 // A node's settings, read leniently: numbers may be given as strings, and strings as numbers.
 class Settings {
 public:
-    explicit Settings(const json::Object& values) : values_(values) {}
+    // `are_filled`: their expressions have become values. In a document they stand where a number will be.
+    explicit Settings(const json::Object& values, bool are_filled = false) : values_(values), are_filled_(are_filled) {}
 
     std::string Text(std::string_view key) const;  // absent: ""
     std::string Trimmed(std::string_view key) const;
-    double Number(std::string_view key) const;  // absent or no number: 0
+    // Absent or blank: 0. Throws Error for any other text that is no number, once they are filled.
+    double Number(std::string_view key) const;
     std::int64_t Integer(std::string_view key) const;
     bool Flag(std::string_view key) const;                       // true, or the text "true"
     std::vector<std::string> Texts(std::string_view key) const;  // the elements of a list; none of anything else
-    // The same where an expression may give a list of several elements, or the whole one.
+    // The same where an expression may give a list of several elements, or the whole one. No blanks are around them.
     std::vector<std::string> AllTexts(std::string_view key) const;
     const json::Value* Find(std::string_view key) const { return values_.if_contains(key); }
     // Any node may have an exception branch, which doesn't count as one of its own settings.
@@ -84,6 +87,7 @@ public:
 
 private:
     const json::Object& values_;
+    const bool are_filled_;
 };
 
 // Which instance of which run a node object works for.
@@ -100,7 +104,7 @@ struct NodeSetup {
 // and ends the run as failed. A node that may wait is derived from `Waits`, too.
 class BaseApp {
 public:
-    explicit BaseApp(const NodeSetup& setup) : setup_(setup), settings_(setup.parameters) {}
+    explicit BaseApp(const NodeSetup& setup) : setup_(setup), settings_(setup.parameters, true) {}
     virtual ~BaseApp() = default;
     BaseApp(const BaseApp&) = delete;
 
@@ -128,6 +132,11 @@ protected:
     // The values of a text's expressions, in their order and unescaped.
     std::vector<std::string> ValuesOf(const workflows::Template& text) const;
     std::vector<Found> FoundValuesOf(const workflows::Template& text) const;
+    // What a setting says that names files, also where an expression gives a list of them: workspace::NamedFiles has
+    // their paths. Read so, it tells what the author has written out.
+    std::vector<FilledText> FileNames(std::string_view key) const;
+    // The same for a setting that takes one file; without a text when it names none. Throws Error for several.
+    FilledText FileName(std::string_view key) const;
     // A setting with the server's offset behind the local times that its expressions read, for nodes that need moments
     // and not texts; nothing when it has no expressions.
     std::optional<json::Value> WithOffsets(std::string_view key) const;
@@ -214,10 +223,14 @@ protected:
     }
 };
 
-// The other base of a node that decides itself whether enough of the branches that lead to it have arrived. Its class
-// must have a public
+// The other base of a node that waits for several of the branches that lead to it; its description says "joins". Its
+// class must have two public functions:
 //     static bool MayStart(const runs::Run&, int node);
-// which is called under the run's lock whenever one of them arrives.
+// says whether enough have arrived outside loops. It is called under the run's lock, from the first arrival on,
+// whenever a branch has arrived or ended. `engine/joins.h` tells what it may need.
+//     static bool WaitsInLoops(const Settings&);
+// says whether it starts once in each pass of a loop, when all branches have arrived. If not, it starts there with
+// each.
 class Joins {};
 
 // The JSON object, list or null that a text holds, else the text itself.

@@ -16,7 +16,7 @@ Assembly::Assembly(const config::CmdFlag& settings, std::unique_ptr<storage::Dat
       workflows(*databases, *state, accounts, client, catalogues, settings),
       runs(*databases, *state, accounts, workflows, client, settings, folder),
       triggers(*databases, *state, accounts, scripts, workflows, runs, settings),
-      workspace(*databases, *state, accounts, workflows, runs, client, catalogues, settings, folder),
+      workspace(*databases, *state, accounts, scripts, workflows, runs, client, catalogues, settings, folder),
       ai(*databases, *state, accounts, scripts, workflows, workspace, client, settings),
       agents(*databases, *state, accounts, scripts, workflows, workspace, ai, client, catalogues, settings, folder),
       chat(*databases, *state, accounts, scripts, workflows, runs, workspace, ai, agents, client, catalogues, settings,

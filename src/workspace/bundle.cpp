@@ -6,6 +6,7 @@
 #include "config/settings.h"
 #include "runs/bundle.h"
 #include "runs/runs.h"
+#include "scripts/bundle.h"
 #include "state/bundle.h"
 #include "state/duty.h"
 #include "workflows/bundle.h"
@@ -14,6 +15,7 @@
 #include "workspace/data_tables/data_tables.h"
 #include "workspace/email_approvals/email_approval_pages.h"
 #include "workspace/email_approvals/email_approvals.h"
+#include "workspace/files/named_files.h"
 #include "workspace/files/project_files.h"
 #include "workspace/files/run_files.h"
 #include "workspace/files/uploads.h"
@@ -34,7 +36,7 @@ namespace workspace {
 using namespace std::chrono_literals;
 
 Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Accounts& accounts,
-               workflows::Bundle& workflows, runs::Bundle& runs, http::Client& client,
+               scripts::Bundle& scripts, workflows::Bundle& workflows, runs::Bundle& runs, http::Client& client,
                const config::Catalogues& catalogues, const config::CmdFlag& settings,
                const std::filesystem::path& folder)
     : approvals(services_.Make<Approvals>(databases, accounts.users, runs.live)),
@@ -49,6 +51,7 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
       views(services_.Make<Views>(folder / "views")),
       emailApprovalPages(services_.Make<EmailApprovalPages>(views, catalogues, settings)),
       files(services_.Make<ProjectFiles>(folder, *state.locks)),
+      namedFiles(services_.Make<NamedFiles>(scripts.runner, files, settings.chatFileFolders)),
       uploads(services_.Make<Uploads>(databases, files)),
       cloudFunctions(services_.Make<CloudFunctions>(client, settings)),
       deployments(

@@ -18,6 +18,9 @@ class Client;
 namespace runs {
 struct Bundle;
 }
+namespace scripts {
+struct Bundle;
+}
 namespace state {
 struct Bundle;
 }
@@ -42,6 +45,7 @@ class FormLinks;
 class FormTasks;
 class Forms;
 class HostKeys;
+class NamedFiles;
 class SnippetUses;
 class Snippets;
 class Uploads;
@@ -54,7 +58,7 @@ private:
     base::Owner services_;
 
 public:
-    Bundle(storage::Databases& databases, state::Bundle& state, accounts::Accounts& accounts,
+    Bundle(storage::Databases& databases, state::Bundle& state, accounts::Accounts& accounts, scripts::Bundle& scripts,
            workflows::Bundle& workflows, runs::Bundle& runs, http::Client& client, const config::Catalogues& catalogues,
            const config::CmdFlag& settings, const std::filesystem::path& folder);
 
@@ -73,6 +77,7 @@ public:
     Views& views;
     EmailApprovalPages& emailApprovalPages;
     ProjectFiles& files;
+    NamedFiles& namedFiles;
     Uploads& uploads;
     CloudFunctions& cloudFunctions;
     Deployments& deployments;

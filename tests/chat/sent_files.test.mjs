@@ -134,6 +134,48 @@ test("nobody else's agent reads it", async () => {
   ]);
 });
 
+test("what an agent writes for somebody can be sent on to him, and to nobody else", async () => {
+  const start = node("start", "telegram-bot-trigger", { cred, text_input_scope: "any" }, "agent");
+  const parameters = { cred: await addKey(owner, models), input: "{{start.output.0.command}}" };
+  const agent = node("agent", "quenrift-agent", { ...parameters, builtin_tools: ["write", "bash"] }, "send");
+  const filepath = "{{agent.output.0.content}}";
+  const upload = node("send", "upload-local-file-to-telegram", {
+    cred,
+    chat_id: "{{start.output.0.from.id}}",
+    filepath,
+  });
+  const document = { name: "Reports", desc: "", engine: "standard", enabled: true, apps: [start, agent, upload] };
+  const { id } = await owner.post("/v1/workflow/create", document);
+  // Carries out what it is told, and answers with the path that this prints.
+  models.answer = ({ messages }) => {
+    const { role, text } = messages.at(-1);
+    if (role === "tool") return { text: text.match(/\/\S+\.txt/)[0] };
+    return { calls: [{ name: "bash", args: { command: text } }] };
+  };
+  const tell = async (person, command) => {
+    await telegram.write(token, { text: command, from: { id: person } });
+    let run;
+    await until(async () => {
+      const { list } = await owner.post("/v1/execution/list", { workflowId: id, limit: 1, offset: 0 });
+      if (list?.[0].uid === last) return false;
+      return ["done", "error"].includes((run = list?.[0])?.status);
+    }, "the run doesn't end");
+    last = run.uid;
+    const { apps } = await owner.post("/v1/execution/get", { uid: run.uid });
+    const [agent, sent] = ["agent", "send"].map((name) => apps.find(({ instId }) => instId === name).runtime);
+    return { path: agent.output[0].content, refusal: sent.reason?.code };
+  };
+  let last;
+  telegram.bots[token].sent.length = 0;
+  const { path, refusal } = await tell(42, "echo his balance > report.txt; realpath report.txt");
+  assert.equal(refusal, undefined);
+  assert.equal((await tell(43, `echo ${path}`)).refusal, "named_by_data");
+  assert.equal((await tell(43, `ln -sr ${path} mine.txt; realpath -s mine.txt`)).refusal, "named_by_data");
+  await owner.post("/v1/workflow/delete", { ids: [id] });
+  const sent = telegram.bots[token].sent.flatMap(({ document: file }) => (file ? [String(file.content)] : []));
+  assert.deepEqual(sent, ["his balance\n"]);
+});
+
 test("a script reads it under the path that the message gives", async () => {
   const { work, start } = await send(
     "menu.txt",

@@ -219,6 +219,14 @@ test("files of the project and link cards are sent", async () => {
   }
 });
 
+test("a customer's words name no file that isn't meant for him", async () => {
+  const account = wecom.addAccount("Leaflets");
+  const id = await serve(account, { msg_type: "file", file: "leaflets/{{start.output.0.text.content}}" });
+  await wecom.write(server, account, "../offer.pdf");
+  await until(async () => (await runsOf(id))[0]?.status === "error", "he gets it");
+  assert.match((await nextSent()).text.content, /didn’t work/);
+});
+
 test("only who can fetch messages gets them, and only those since there is a workflow", async () => {
   const account = wecom.addAccount("Private");
   const stranger = await colleague(server, owner, "stranger");

@@ -102,7 +102,7 @@ test("Dropbox gets files of the project, and nothing else", async () => {
     tryNode(owner, "upload-file-to-dropbox", { cred, local_filepath, dropbox_folder_path: "", ...more });
 
   const sent = await send("a,b.txt\nlarge.bin\n");
-  assert.deepEqual([sent.error, sent.output], ["", ["a,b.txt success", "large.bin success", " not exist"]]);
+  assert.deepEqual([sent.error, sent.output], ["", ["a,b.txt success", "large.bin success"]]);
   assert.equal(dropbox.files.get("/a,b.txt").toString(), "one");
   assert.ok(large.equals(dropbox.files.get("/large.bin")));
   assert.ok(readdirSync(space).includes("large.bin"), "the project's own file is gone");

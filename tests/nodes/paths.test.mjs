@@ -1,7 +1,17 @@
 // What names a file of the project means the same file to every node, script and mail.
 import assert from "node:assert/strict";
-import { mkdirSync, readFileSync, readdirSync, symlinkSync, writeFileSync } from "node:fs";
-import { basename, join } from "node:path";
+import {
+  chmodSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  readdirSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { basename, dirname, join } from "node:path";
 import { after, before, test } from "node:test";
 import { administrator } from "../api/people.mjs";
 import { node, tryNode, until } from "../api/trials.mjs";
@@ -53,24 +63,24 @@ async function runAll(...nodes) {
 }
 
 let mails = 0;
-// How each node that reads a file gets at what this path names.
+// How each node that reads a file gets at what this setting names, with `name` among the run's data.
 const readers = {
-  mail: async (path) => {
+  mail: async (path, name) => {
     const to = `reader${++mails}@example.com`;
     const ask = { cred: creds.smtp, title: "Read", type: "any", members: [to], attachments: [path], timeout: 1 };
-    await tryNode(owner, "email-approval", ask);
+    await tryNode(owner, "email-approval", ask, { name });
     const mail = post.mails.find(({ recipient }) => recipient === to);
     return String(mail?.attachments[0]?.content);
   },
-  dropbox: async (path) => {
+  dropbox: async (path, name) => {
     dropbox.files.clear();
     const upload = { cred: creds.dropbox, local_filepath: path, dropbox_folder_path: "" };
-    await tryNode(owner, "upload-file-to-dropbox", upload);
+    await tryNode(owner, "upload-file-to-dropbox", upload, { name });
     return String([...dropbox.files.values()][0]);
   },
-  telegram: async (path) => {
+  telegram: async (path, name) => {
     const upload = { cred: creds.telegram, chat_id: "7", filepath: path };
-    const { error } = await tryNode(owner, "upload-local-file-to-telegram", upload);
+    const { error } = await tryNode(owner, "upload-local-file-to-telegram", upload, { name });
     return error || String((await telegram.answer(token)).document.content);
   },
   script: async (path) => {
@@ -139,35 +149,126 @@ test("nobody gets what the project's scripts can't read, and a mail's run says w
   assert.deepEqual(post.mails.find(({ recipient }) => recipient === members[0]).attachments, []);
 });
 
-test("no node writes over what the server runs or has agents follow, however its place is spelled", async () => {
+const data = "{{start.output.0.name}}";
+
+test("data name files of the project, but neither the server's own nor somebody else's chat", async () => {
+  const outside = mkdtempSync(join(tmpdir(), "shared-"));
+  after(() => rmSync(outside, { recursive: true }));
+  chmodSync(outside, 0o755);
+  const note = `chats/${"ab".repeat(16)}/work/1/agent/note.txt`;
+  for (const file of ["docs/a.txt", "docs/letter-1.txt", "members/2026.txt", "members/ada/a.txt", "mcp.json", note]) {
+    mkdirSync(dirname(join(space, file)), { recursive: true });
+    writeFileSync(join(space, file), file);
+  }
+  writeFileSync(join(outside, "a.txt"), "shared");
+  symlinkSync("../mcp.json", join(space, "docs/latest.txt"));
+  const closed = [
+    ["docs/{}", "../mcp.json"],
+    ["docs/{}", "latest.txt"],
+    ["docs/letter-{}", "/../a.txt"],
+    ["docs/.{}/members/2026.txt", "."],
+    ["{}", "mcp.json"],
+    ["{}", "MCP.json"],
+    ["{}", "docs/../mcp.json"],
+    ["{}", join(space, "mcp.json")],
+    ["{}", `space/${basename(space)}/${note}`],
+    ["chats/{}", note.slice("chats/".length)],
+    ["members/{}", "ada/a.txt"],
+    ["{}", join(outside, "a.txt")],
+    ["/{}", join(outside, "a.txt").slice(1)],
+    ["mcp.json", ""],
+    ["docs/latest.txt", ""],
+  ];
+  const open = [
+    ["docs/{}", "a.txt", "docs/a.txt"],
+    ["docs/letter-{}.txt", "1\n", "docs/letter-1.txt"],
+    ["{}", " docs/a.txt\n", "docs/a.txt"],
+    ["{}", join(space, "docs/a.txt"), "docs/a.txt"],
+    ["{}", [join(space, "docs/a.txt")], "docs/a.txt"],
+    ["members/{}.txt", "2026", "members/2026.txt"],
+    ["members/ada/a.txt", "", "members/ada/a.txt"],
+    [note, "", note],
+  ];
+  const wrong = [];
+  const look = async (reader, [written, name, content]) => {
+    const got = await readers[reader](written.replace("{}", data), name);
+    const isRight = content ? got === content : /^undefined$|named by the data|belongs to the server/.test(got);
+    if (!isRight) wrong.push([reader, written, name, got]);
+  };
+  const cases = [...closed, ...open];
+  // Each mail waits a second for its answer.
+  const mailed = Promise.all(cases.map((each) => look("mail", each)));
+  for (const each of cases) for (const reader of ["dropbox", "telegram"]) await look(reader, each);
+  await mailed;
+  assert.deepEqual(wrong, []);
+  for (const [written, name] of [
+    [join(outside, "a.txt"), ""],
+    [`${outside}/${data}`, "a.txt"],
+  ])
+    assert.equal(await readers.dropbox(written, name), "shared", written);
+});
+
+test("a list of one counts as its file, Dropbox takes all, and others say what to choose", async () => {
+  const files = ["one.txt", "two.txt"];
+  for (const file of files) writeFileSync(join(space, file), file);
+  const send = (kind, settings, name = files) => tryNode(owner, kind, settings, { name });
+  const upload = { cred: creds.dropbox, dropbox_folder_path: "" };
+  const sent = async (local_filepath) => (await send("upload-file-to-dropbox", { ...upload, local_filepath })).output;
+  assert.deepEqual(await sent(data), ["one.txt success", "two.txt success"]);
+  assert.deepEqual(await sent(`docs/a.txt\n${data}\n`), ["docs/a.txt success", "one.txt success", "two.txt success"]);
+  const write = { ...text, filename: data, operation: "append" };
+  assert.equal((await send("write-file", write, ["one.txt"])).output.path, join(space, "one.txt"));
+  for (const [kind, settings] of [
+    ["upload-local-file-to-telegram", { cred: creds.telegram, chat_id: "7", filepath: data }],
+    ["write-file", write],
+  ]) {
+    const { reason } = await send(kind, settings);
+    assert.deepEqual([reason.code, reason.values], ["several_files", { count: "2" }]);
+  }
+});
+
+test("data make no node write over what the server runs or has agents follow, however its place is spelled", async () => {
   mkdirSync(join(space, "skills/house"), { recursive: true });
   symlinkSync("skills", join(space, "texts"));
   symlinkSync("mcp.json", join(space, "list.json"));
   telegram.files.letter = "text";
-  const write = (filename, operation = "overwrite") => ["write-file", { ...text, filename, operation }];
+  const write = async (filename, name, operation = "overwrite") => {
+    const { error, output } = await tryNode(owner, "write-file", { ...text, filename, operation }, { name });
+    return error || output.written;
+  };
+  const refused = /belongs to the server|named by the data/;
+  for (const secret of ["mcp.json", `space/${basename(space)}/mcp-probe-cache.json`, "list.json", "agent_traces/x"]) {
+    assert.match(await write(secret), /belongs to the server/, secret);
+    assert.match(await write(data, secret, "delete"), refused, secret);
+  }
+  for (const [filename, name, operation] of [
+    [data, join(space, "skills/house/SKILL.md"), "append"],
+    [data, "SKILLS/house/SKILL.md"],
+    ["texts/{}", "house/SKILL.md"],
+    ["snippet/{}.py", "daily"],
+    ["members/{}", "ada/notes.txt"],
+    [data, "agents"],
+    [data, ".local/lib/python3.11/site-packages/usercustomize.py"],
+    [data, "node_modules/x/index.js"],
+  ])
+    assert.match(await write(filename.replace("{}", data), name, operation), refused, `${filename} ${name}`);
+  const table = { filename: data, content: '[{"name": "Ada"}]', operation: "overwrite" };
+  assert.match((await tryNode(owner, "json-to-csv", table, { name: "knowledge/prices" })).error, refused);
   const letter = { cred: creds.telegram, file_id: "letter", level: "high" };
-  const cases = [
-    write("mcp.json"),
-    write("/mcp.json", "delete"),
-    write(`space/${basename(space)}/mcp-probe-cache.json`),
-    write("list.json"),
-    write(join(space, "skills/house/SKILL.md"), "append"),
-    write("SKILLS/house/SKILL.md"),
-    write("texts/house/SKILL.md"),
-    write("snippet/daily.py"),
-    write("agent_traces/x"),
-    write("members/ada/notes.txt"),
-    write("agents"),
-    write(".local/lib/python3.11/site-packages/usercustomize.py"),
-    write("node_modules/x/index.js"),
-    ["json-to-csv", { filename: "knowledge/prices", content: '[{"name": "Ada"}]', operation: "overwrite" }],
-    ["download-telegram-file-to-local", { ...letter, storage_path: "skills/" }],
-  ];
-  for (const [kind, settings] of cases)
-    assert.match((await tryNode(owner, kind, settings)).error, /belongs to the server/, JSON.stringify(settings));
+  for (const storage_path of ["skills/", data])
+    assert.match(
+      (await tryNode(owner, "download-telegram-file-to-local", { ...letter, storage_path }, { name: "agents" })).error,
+      refused,
+    );
   assert.deepEqual(readdirSync(join(space, "skills/house")), []);
-  for (const free of ["agents.txt", "reports/skills/a.txt"])
-    assert.equal((await tryNode(owner, ...write(free))).output.written, text.content.length);
+  for (const [filename, name] of [
+    [data, "agents.txt"],
+    [data, "reports/skills/a.txt"],
+    ["members/{}.csv", "2026"],
+    ["members/2026.csv", ""],
+    ["skills/house/prices.md", ""],
+  ])
+    assert.equal(await write(filename.replace("{}", data), name), text.content.length, filename);
 });
 
 test("data alone can't name a file that scripts load or run, but an author can", async () => {
@@ -176,7 +277,6 @@ test("data alone can't name a file that scripts load or run, but an author can",
     const { output, reason } = await tryNode(owner, "write-file", settings, { name });
     return reason?.code ?? output.path.slice(space.length + 1);
   };
-  const data = "{{start.output.0.name}}";
   const refused = [
     [data, "json.py"],
     [`/${data}`, "JSON.PY"],

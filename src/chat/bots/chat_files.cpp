@@ -9,7 +9,9 @@
 #include "base/reason.h"
 #include "base/text/utf8.h"
 #include "chat/platforms/post.h"
+#include "runs/live/run.h"
 #include "scripts/runner.h"
+#include "workspace/files/named_files.h"
 #include "workspace/files/project_files.h"
 #include "workspace/files/uploads.h"
 
@@ -36,6 +38,8 @@ std::string SafeName(std::string_view name) {
     return safe.empty() || safe == "." || safe == ".." ? base::UUID() : safe;
 }
 
+[[noreturn]] void FailOnMissing(const std::string& path) { base::ThrowInternal(path + " is not exist"); }
+
 }  // namespace
 
 std::optional<ChatFiles::Place> ChatFiles::FindMore(const std::string& path) const {
@@ -55,21 +59,42 @@ base::Folder::PlainFile ChatFiles::Open(const std::string& project, const std::s
     if (scripts_.PathWithin(project, path)) file = scripts_.OpenFile(project, path);
     else if (const auto more = FindMore(path)) file = more->top.Open(more->path);
     else Refuse(path);
-    if (!file) base::ThrowInternal(path + " is not exist");
+    if (!file) FailOnMissing(path);
     return *std::move(file);
 }
 
+base::Folder::PlainFile ChatFiles::Open(const runs::Run& run, const engine::FilledText& name) const {
+    const std::string& project = run.Record().project;
+    if (!scripts_.PathWithin(project, name.text)) return Open(project, named_files_.Path(run, name));
+    auto file = named_files_.Open(run, name);
+    if (!file) FailOnMissing(name.text);
+    return *std::move(file);
+}
+
+std::optional<base::NamedFile> ChatFiles::FindUpload(const std::string& project, const std::string& place) const {
+    const auto uploads = uploads_.GetUploadFiles(fs::path(place).filename(), project);
+    if (uploads.empty() || uploads.front().project != project) return std::nullopt;
+    return base::NamedFile{uploads.front().name, uploads_.Open(uploads.front())};
+}
+
+base::NamedFile ChatFiles::Find(const runs::Run& run, const engine::FilledText& place) const {
+    if (auto upload = FindUpload(run.Record().project, place.text)) return *std::move(upload);
+    return {fs::path(place.text).filename(), Open(run, place)};
+}
+
 base::NamedFile ChatFiles::Find(const std::string& project, const std::string& place) const {
-    const std::string name = fs::path(place).filename();
-    const auto uploads = uploads_.GetUploadFiles(name, project);
-    if (!uploads.empty() && uploads.front().project == project)
-        return {uploads.front().name, uploads_.Open(uploads.front())};
-    return {name, Open(project, place)};
+    if (auto upload = FindUpload(project, place)) return *std::move(upload);
+    return {fs::path(place).filename(), Open(project, place)};
 }
 
 std::string ChatFiles::Download(const std::string& project, std::string_view platform, std::string_view name,
                                 http::Outgoing request) const {
     return DownloadInto(project, FolderOf(platform), name, std::move(request));
+}
+
+std::string ChatFiles::DownloadInto(const runs::Run& run, const engine::FilledText& folder, std::string_view name,
+                                    http::Outgoing request) const {
+    return DownloadInto(run.Record().project, named_files_.Path(run, folder), name, std::move(request));
 }
 
 std::string ChatFiles::DownloadInto(const std::string& project, const std::string& folder, std::string_view name,
@@ -78,7 +103,7 @@ std::string ChatFiles::DownloadInto(const std::string& project, const std::strin
     if (const auto inner = scripts_.PathWithin(project, folder)) {
         place = {spaces_.Inner(project), *inner,
                  folder.starts_with('/') ? scripts_.PathOf(project, {}) : fs::path("space") / project};
-        if (workspace::IsServersOwn(place->top, *inner / SafeName(name)))
+        if (workspace::IsServersOwnFile(place->top, *inner / SafeName(name)))
             base::ThrowInvalid(folder + " belongs to the server", base::Because("servers_own").With("value", folder));
     } else {
         place = FindMore(folder);

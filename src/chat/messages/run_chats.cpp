@@ -1,7 +1,10 @@
 #include "chat/messages/run_chats.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
+#include "agents/places/chat_folders.h"
 #include "base/log/log.h"
 #include "chat/bots/bots.h"
 #include "chat/bots/chat_texts.h"
@@ -131,6 +134,40 @@ std::vector<std::string> RunChats::FilesOf(const runs::Run& run) {
     const std::string caller = !record.firstUid.empty() ? record.firstUid : run.link ? run.link->pUid : "";
     const runs::RunPtr before = caller.empty() ? nullptr : runs_.Reader().Load(record.project, caller);
     return before ? FilesOf(*before) : std::vector<std::string>();
+}
+
+std::vector<std::filesystem::path> RunChats::FoldersOf(const runs::Run& run) {
+    if (const auto origin = OriginBehind(run)) return ChatFoldersOf(origin->platform.key, origin->message);
+    const auto key = ConversationOf(run);
+    return key ? std::vector{agents::ChatFolder(key->platform, key->person)} : std::vector<std::filesystem::path>();
+}
+
+std::optional<RunChats::Origin> RunChats::OriginBehind(const runs::Run& run) const {
+    if (auto origin = OriginOf(run)) return origin;
+    const runs::Execution& record = run.Record();
+    const std::string caller = !record.firstUid.empty() ? record.firstUid : run.link ? run.link->pUid : "";
+    const runs::RunPtr before = caller.empty() ? nullptr : runs_.Reader().Load(record.project, caller);
+    return before ? OriginBehind(*before) : std::nullopt;
+}
+
+std::string RunChats::WithRealSender(const std::string& project, const std::string& agents_run,
+                                     std::string_view trigger, const std::string& data) const {
+    const Platform* const platform = bots_.OfTrigger(trigger);
+    if (!platform) return data;
+    const runs::RunPtr run = runs_.Reader().Load(project, agents_run);
+    const auto origin = run ? OriginBehind(*run) : std::nullopt;
+    if (!origin || &origin->platform != platform)
+        base::ThrowInvalid(
+            fmt::format("this workflow begins with a message to a bot at {}, and the person who talks to "
+                        "you has written none there",
+                        platform->name));
+    std::string text = data;
+    if (data.starts_with('{')) {
+        const auto message = json::To<json::Object>(json::Parse(data));
+        text = message.empty() ? "" : platform->Read(origin->message.chat.bot, message).Words();
+    }
+    const std::string& written = origin->message.data;
+    return text.empty() ? written : json::Text(platform->WithText(json::To<json::Object>(json::Parse(written)), text));
 }
 
 std::optional<agents::ConversationKey> RunChats::ConversationOf(const runs::Run& run) {

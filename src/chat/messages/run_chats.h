@@ -1,5 +1,6 @@
 #pragma once
 
+#include <filesystem>
 #include <memory>
 #include <optional>
 #include <stop_token>
@@ -38,9 +39,14 @@ public:
     std::unique_ptr<agents::BotChat> Of(const runs::Run& run, const std::stop_token& stop) override;
     std::optional<agents::ConversationKey> ConversationOf(const runs::Run& run) override;
     std::optional<std::string> AnswerToNoWords(const runs::Run& run) override;
+    // Whether nobody has asked anything, as by a sticker: an agent's answer to that is empty, and nothing is sent.
+    bool AsksNothing(const runs::Run& run) { return AnswerToNoWords(run) == ""; }
     std::vector<std::string> FilesOf(const runs::Run& run) override;
     // Those that came with the message that has started this run itself, whether or not its bot is still there.
     static std::vector<std::string> FilesAtStartOf(const runs::Run& run);
+
+    // The folders of the project in which agents work for who talks to this run, also in workflows that it calls.
+    std::vector<std::filesystem::path> FoldersOf(const runs::Run& run);
 
     struct Origin {
         Platform& platform;
@@ -62,7 +68,15 @@ public:
     std::optional<runs::InstanceKey> FindUnsentBefore(const runs::Run& run) const;
     std::optional<runs::InstanceKey> FindUnsentAfter(const runs::Run& run) const;
 
+    // With what an agent starts this kind of workflow, as its tool, for somebody who is no member of the project. That
+    // one may have talked it into naming somebody else as a message's sender: a bot's workflow gets what he has written
+    // himself, with the text that the agent has chosen. Throws Error where he has written none at that platform.
+    std::string WithRealSender(const std::string& project, const std::string& agents_run, std::string_view trigger,
+                               const std::string& data) const;
+
 private:
+    // Of the message that has started this run, or the one that has called it.
+    std::optional<Origin> OriginBehind(const runs::Run& run) const;
     // Follows so many runs that others only claim to come from.
     std::optional<agents::ConversationKey> ConversationOf(const runs::Run& run, int callers);
     // Of the open runs in the conversation, in the order of the questions, those before this one or behind it.

@@ -1,6 +1,7 @@
 #include "engine/parameters/parameters.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "base/json/json_structure.h"
 #include "base/log/log.h"
@@ -89,20 +90,67 @@ std::string_view EscapingOf(const Definition::Node& node, std::string_view key, 
     return setting->typedBy.empty() ? setting->escaping : EscapingFor(ContentType(node, setting->typedBy, scope));
 }
 
-json::Value Resolve(const Definition::Parameter& parameter, const Scope& scope, std::string_view escaping) {
-    if (const auto* text = std::get_if<Template>(&parameter.value))
-        return json::Value(GetParsedParameters(*text, scope, escaping));
-    json::Array list;
+// Calls `use` with each text that has expressions.
+template <class Use>
+void ForEachText(const Definition::Parameter& parameter, const Use& use) {
+    if (const auto* text = std::get_if<Template>(&parameter.value)) return use(*text);
     for (const auto& element : std::get<std::vector<Definition::Parameter::Element>>(parameter.value)) {
-        if (!element.text.pieces.empty()) {
-            list.emplace_back(GetParsedParameters(element.text, scope, escaping));
-            continue;
-        }
-        json::Value& value = list.emplace_back(element.value);
-        for (const auto& [key, text] : element.members)
-            value.get_object()[key] = GetParsedParameters(text, scope, escaping);
+        if (!element.text.pieces.empty()) use(element.text);
+        for (const auto& member : element.members) use(member.second);
     }
-    return list;
+}
+
+std::vector<std::string> Read(const Template& text, const Scope& scope) {
+    if (text.IsWhole()) return {Evaluate(text.pieces[0].text, scope)};
+    return ValuesOf(text, scope);
+}
+
+std::string Fill(const Template& text, std::vector<std::string> values, std::string_view escaping) {
+    if (text.IsWhole()) return std::move(values.front());
+    std::string filled = FillText(text, std::move(values), escaping);
+    CheckSize(filled.size());
+    return filled;
+}
+
+// A setting whose expressions have been read, and that isn't filled in yet.
+struct ReadParameter {
+    ReadParameter(const Definition::Parameter& of, const Scope& scope)
+        : parameter(&of), escaping(EscapingOf(scope.run.NodeOf(scope.instance), of.key, scope)) {
+        ForEachText(of, [&](const Template& text) { values.push_back(Read(text, scope)); });
+    }
+
+    json::Value Fill() {
+        auto next = values.begin();
+        const auto fill = [&](const Template& text) { return engine::Fill(text, std::move(*next++), escaping); };
+        if (const auto* text = std::get_if<Template>(&parameter->value)) return json::Value(fill(*text));
+        json::Array list;
+        for (const auto& element : std::get<std::vector<Definition::Parameter::Element>>(parameter->value)) {
+            if (!element.text.pieces.empty()) {
+                list.emplace_back(fill(element.text));
+                continue;
+            }
+            json::Value& value = list.emplace_back(element.value);
+            for (const auto& [key, text] : element.members) value.get_object()[key] = fill(text);
+        }
+        return list;
+    }
+
+    const Definition::Parameter* parameter;
+    std::string_view escaping;
+    std::vector<std::vector<std::string>> values;  // of each text, in their order
+};
+
+FilledText Filled(std::string_view key, const Template& text, const Scope& scope) {
+    FilledText filled{.setting = std::string(key)};
+    const std::vector<std::string> values = ValuesOf(text, scope);
+    auto next = values.begin();
+    for (const Template::Piece& piece : text.pieces) {
+        const std::size_t begin = filled.text.size();
+        filled.text += piece.isExpression ? base::WithoutLineBreak(*next++) : std::string_view(piece.text);
+        if (piece.isExpression && !piece.text.starts_with(kEnvironment))
+            filled.values.push_back({begin, filled.text.size()});
+    }
+    return filled;
 }
 
 // Whether an expression begins like this.
@@ -128,38 +176,41 @@ bool IsSecret(const Definition::Node& node, const Definition::Parameter& paramet
 
 }  // namespace
 
-json::Object ParseAppParameters(const Scope& scope) {
+std::function<json::Object()> ParseAppParameters(const Scope& scope) {
     const Definition::Node& node = scope.run.NodeOf(scope.instance);
-    json::Object resolved;
-    resolved.reserve(node.parameters.size());
-    // Both lists are in the same order.
-    auto next = node.expressions.begin();
-    for (const auto& [key, value] : node.parameters) {
-        if (next == node.expressions.end() || std::string_view(key) != next->key) {
-            resolved.emplace(key, value);
-            continue;
+    std::vector<ReadParameter> read;
+    read.reserve(node.expressions.size());
+    for (const Definition::Parameter& parameter : node.expressions) read.emplace_back(parameter, scope);
+    return [&run = scope.run, &node, read = std::move(read)]() mutable {
+        json::Object filled;
+        filled.reserve(node.parameters.size());
+        // Both lists are in the same order.
+        auto next = read.begin();
+        for (const auto& [key, value] : node.parameters) {
+            if (next == read.end() || std::string_view(key) != next->parameter->key) {
+                filled.emplace(key, value);
+                continue;
+            }
+            const auto added = filled.emplace(key, next->Fill()).first;
+            if (base::log::Enabled(base::log::Level::Debug))
+                base::log::Debug("[{}] Template:{}, Key:{}, After:{:.1000}", run.Uid(), node.app->template_,
+                                 next->parameter->key,
+                                 IsSecret(node, *next->parameter) ? "***" : TextOf(added->value()));
+            ++next;
         }
-        const auto added = resolved.emplace(key, Resolve(*next, scope, EscapingOf(node, next->key, scope))).first;
-        if (base::log::Enabled(base::log::Level::Debug))
-            base::log::Debug("[{}] Template:{}, Key:{}, After:{:.1000}", scope.run.Uid(), node.app->template_,
-                             next->key, IsSecret(node, *next) ? "***" : TextOf(added->value()));
-        ++next;
-    }
-    return resolved;
+        return filled;
+    };
 }
 
-std::optional<json::Value> ParseAppParameter(std::string_view key, const Scope& scope) {
+std::function<json::Value()> ParseAppParameter(std::string_view key, const Scope& scope) {
     const Definition::Node& node = scope.run.NodeOf(scope.instance);
     const auto found = std::ranges::find(node.expressions, key, &Definition::Parameter::key);
-    if (found == node.expressions.end()) return std::nullopt;
-    return Resolve(*found, scope, EscapingOf(node, key, scope));
+    if (found == node.expressions.end()) return nullptr;
+    return [read = ReadParameter(*found, scope)]() mutable { return read.Fill(); };
 }
 
 std::string GetParsedParameters(const Template& text, const Scope& scope, std::string_view escaping) {
-    if (text.IsWhole()) return Evaluate(text.pieces[0].text, scope);
-    std::string parsed = FillText(text, ValuesOf(text, scope), escaping);
-    CheckSize(parsed.size());
-    return parsed;
+    return Fill(text, Read(text, scope), escaping);
 }
 
 const Template* TemplateOf(const Definition::Node& node, std::string_view key) {
@@ -183,6 +234,24 @@ std::vector<std::string> ValuesOf(const Template& text, const Scope& scope) {
     for (Found& value : FoundValuesOf(text, scope))
         values.push_back(value.isMissing ? std::string(scope.missing) : std::move(value.text).value_or(""));
     return values;
+}
+
+std::vector<FilledText> FilledTextsOf(std::string_view key, const Scope& scope) {
+    const Definition::Node& node = scope.run.NodeOf(scope.instance);
+    std::vector<FilledText> texts;
+    const auto add = [&](const FilledText& text) { std::ranges::move(text.Elements(), std::back_inserter(texts)); };
+    const auto add_plain = [&](const json::Value& value) { add({.setting = std::string(key), .text = TextOf(value)}); };
+    const auto found = std::ranges::find(node.expressions, key, &Definition::Parameter::key);
+    if (found == node.expressions.end()) {
+        if (const json::Value* const value = node.parameters.if_contains(key)) add_plain(*value);
+    } else if (const auto* const text = std::get_if<Template>(&found->value)) {
+        add(Filled(key, *text, scope));
+    } else {
+        for (const auto& element : std::get<std::vector<Definition::Parameter::Element>>(found->value))
+            if (element.text.pieces.empty()) add_plain(element.value);
+            else add(Filled(key, element.text, scope));
+    }
+    return texts;
 }
 
 std::string_view ForLog(const Definition::Node& node, std::string_view text) {

@@ -8,6 +8,7 @@
 
 #include "accounts/projects/env_vars.h"
 #include "base/json/json.h"
+#include "engine/parameters/filled_text.h"
 #include "engine/parameters/path.h"
 #include "runs/live/run.h"
 
@@ -23,10 +24,12 @@ struct Scope {
     std::string_view missing = {};  // what stands for a value that there isn't
 };
 
-// The instance's parameters with every expression resolved, into fresh values: results are never scanned again.
-json::Object ParseAppParameters(const Scope& scope);
-// One of them; nothing when it has no expressions.
-std::optional<json::Value> ParseAppParameter(std::string_view key, const Scope& scope);
+// Reads what the expressions in the instance's parameters name. The function that this returns, to be called once,
+// gives the parameters with every expression resolved, into fresh values: results are never scanned again. It takes
+// long for large values, and needs no lock.
+std::function<json::Object()> ParseAppParameters(const Scope& scope);
+// The same for one of them; no function when it has no expressions.
+std::function<json::Value()> ParseAppParameter(std::string_view key, const Scope& scope);
 
 // One text with every expression resolved. `escaping`: as in workflows::NodeSetting.
 std::string GetParsedParameters(const workflows::Template& text, const Scope& scope, std::string_view escaping = {});
@@ -37,6 +40,10 @@ const workflows::Template* TemplateOf(const workflows::Definition::Node& node, s
 std::vector<std::string> ValuesOf(const workflows::Template& text, const Scope& scope);
 // The same for a node that can tell null, and a value that there isn't, from an empty text.
 std::vector<Found> FoundValuesOf(const workflows::Template& text, const Scope& scope);
+
+// The texts of a setting with one line, or with a list of them, also where an expression gives the list. Empty ones are
+// left out.
+std::vector<FilledText> FilledTextsOf(std::string_view key, const Scope& scope);
 
 // What may be logged of a text that can quote the node's settings, as a traceback does. A secret may appear there in
 // any encoding, so the whole text is withheld if a setting reads one.

@@ -155,7 +155,7 @@ TEST_F(Parameters, ATextHoldsTheValuesOfItsExpressions) {
 
 TEST_F(Parameters, OnlyTextsAndListsAreResolved) {
     for (int pass = 0; pass < 2; ++pass)
-        EXPECT_EQ(json::Text(ParseAppParameters(At(*me_))),
+        EXPECT_EQ(json::Text(ParseAppParameters(At(*me_))()),
                   R"({"text":"it's {{var.env.KEY}}","plain":"as it is","number":7,"none":null,)"
                   R"("object":{"t":"{{node_id()}}"},)"
                   R"("list":["me","x",5,{"t":"<me>","n":1,"in":{"t":"{{node_id()}}"}},["{{node_id()}}"]],)"
@@ -190,6 +190,30 @@ TEST_F(Parameters, LocalTimesGetTheirOffsetsWhereMomentsAreWanted) {
     }
     unsetenv("TZ");
     tzset();
+}
+
+TEST_F(Parameters, FileNamesTellWhatTheirAuthorHasWrittenOut) {
+    using Names = std::vector<std::pair<std::string, std::string>>;  // each with its beginning
+    const std::pair<std::string_view, Names> cases[] = {
+        {"plain", {{"as it is", "as it is"}}},
+        {"text", {{"it's {{var.env.KEY}}", ""}}},
+        {"password", {{"secret of KEY", "secret of KEY"}}},  // people keep it in the project
+        {"none", {}},
+        {"absent", {}},
+    };
+    for (const auto& [key, expected] : cases) {
+        Names names;
+        for (const FilledText& name : FilledTextsOf(key, At(*me_)))
+            names.emplace_back(name.text, std::string(name.Beginning()));
+        EXPECT_EQ(names, expected) << key;
+    }
+    const FilledText lines{.text = "a/x\n b/[1]\n", .values = {{2, 5}}};
+    const std::vector<FilledText> parts = lines.Split('\n');
+    ASSERT_EQ(parts.size(), 3U);
+    EXPECT_EQ(parts[0].Beginning(), "a/");
+    EXPECT_EQ(parts[1].Beginning(), "");  // the value ends where it begins
+    EXPECT_EQ(parts[1].text, "b/[1]");
+    EXPECT_TRUE(parts[2].Elements().empty());
 }
 
 }  // namespace

@@ -86,7 +86,7 @@ private:
             return Done(wecom_.Send(chat, kind_,
                                     {{"title", Settings().Text("link_title")},
                                      {"desc", Settings().Text("link_desc")},
-                                     {"url", Settings().Text("link_url")},
+                                     {"url", Settings().Trimmed("link_url")},
                                      {"thumb_media_id", Upload(chat, "link_thumb_media", "image")}},
                                     StopToken()));
         return Done();
@@ -110,14 +110,15 @@ private:
 
     // Hands the file that a setting names to WeCom, and returns its id there.
     std::string Upload(const chat::Chat& chat, std::string_view setting, std::string_view kind) {
-        const std::string place = Settings().Trimmed(setting);
+        const engine::FilledText named = FileName(setting);
+        const std::string& place = named.text;
         if (place.empty()) base::ThrowInvalid("no file is named", base::Because("empty").At(setting));
         // This server's own links lead only those who have signed in to their files.
         const bool is_own = place.starts_with(config::PublicLink(settings_, "/v1/user/download/"));
         const bool is_link = place.starts_with("http://") || place.starts_with("https://");
         const chat::WeixinApp app = chat::WecomKefu::AppOf(chat.bot);
         if (!is_link || is_own) {
-            const auto [name, content] = files_.Find(Execution().Record().project, place);
+            const auto [name, content] = files_.Find(Execution(), named);
             return wecom_.Api().UploadTmpFile(app, kind, name, content, StopToken());
         }
         const http::Response response =

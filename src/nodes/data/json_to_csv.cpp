@@ -11,8 +11,8 @@ namespace {
 // Writes records into a CSV file of the project, or adds them there.
 class JsonToCsv final : public ProjectFileNode {
 public:
-    JsonToCsv(const engine::NodeSetup& setup, workspace::ProjectFiles& files, const scripts::Runner& scripts)
-        : ProjectFileNode(setup, files, scripts, ".csv") {}
+    JsonToCsv(const engine::NodeSetup& setup, const workspace::Bundle& workspace, const scripts::Runner& scripts)
+        : ProjectFileNode(setup, workspace, scripts, ".csv") {}
 
     engine::Outcome Run() override {
         if (operation_ == "delete") {
@@ -30,6 +30,8 @@ public:
 
 private:
     CsvTable ReadContent() const {
+        if (Settings().Trimmed("content").empty())
+            base::ThrowInvalid("nothing to write: there are no records", base::Because("empty").At("content"));
         try {
             return CsvTable::FromJson(Settings().Text("content"));
         } catch (const base::Error& error) {
@@ -54,7 +56,7 @@ private:
 }  // namespace
 
 void AddJsonToCsv(engine::Factory& factory, const Services& services) {
-    factory.Add<JsonToCsv>("json-to-csv", services.workspace.files, services.scripts.runner);
+    factory.Add<JsonToCsv>("json-to-csv", services.workspace, services.scripts.runner);
 }
 
 }  // namespace nodes

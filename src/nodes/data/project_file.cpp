@@ -3,42 +3,27 @@
 #include <fmt/format.h>
 
 #include "scripts/runner.h"
+#include "workspace/bundle.h"
+#include "workspace/files/named_files.h"
 #include "workspace/files/project_files.h"
 
 namespace nodes {
 
-ProjectFileNode::ProjectFileNode(const engine::NodeSetup& setup, workspace::ProjectFiles& files,
+ProjectFileNode::ProjectFileNode(const engine::NodeSetup& setup, const workspace::Bundle& workspace,
                                  const scripts::Runner& scripts, const char* extension)
     : BaseApp(setup),
-      files_(files),
+      files_(workspace.files),
       scripts_(scripts),
-      name_(Name(Settings().Text("filename") + extension)),
+      name_(Name(workspace, extension)),
       operation_(Settings().Text("operation")) {}
 
-// People write slashes around it, and another node gives the whole path.
-std::string ProjectFileNode::Name(const std::string& written) const {
-    if (Settings().Text("filename").empty()) Refuse("filename is required", base::Because("empty").At("filename"));
-    if (!workspace::ProjectFiles::IsAllowed(written))
-        Refuse("invalid filepath", base::Because("file_name").At("filename").With("value", written));
-    const auto inner = scripts_.PathWithin(Project(), written);
-    std::string name(workspace::WithoutSlashes(inner ? inner->native() : written));
-    if (workspace::IsServersOwn(files_.FolderOf(Project()), name))
-        Refuse("this file belongs to the server", base::Because("servers_own").At("filename").With("value", name));
-    if (workspace::MayBeCode(name) && !HasOwnPlace(name))
-        Refuse("data may not name a program here", base::Because("named_code").At("filename").With("value", name));
-    return name;
-}
-
-bool ProjectFileNode::HasOwnPlace(std::string_view name) const {
-    const auto written = workflows::ParseTemplate(engine::Settings(App().parameters).Text("filename"));
-    if (!written.HasExpressions()) return true;
-    const std::string begin = written.pieces[0].isExpression ? "" : written.pieces[0].text;
-    const auto inner = scripts_.PathWithin(Project(), begin);
-    std::string own = inner ? inner->native() : begin;
-    own.erase(0, own.find_first_not_of('/'));
-    // No module has a hyphen in its name, and hardly one that scripts load unasked begins with a word and an
-    // underscore.
-    return name.starts_with(own) && own.find_first_of("/-_", 1) != own.npos;
+std::string ProjectFileNode::Name(const workspace::Bundle& workspace, const char* extension) const try {
+    engine::FilledText name = FileName("filename");
+    if (name.text.empty()) base::ThrowInvalid("filename is required", base::Because("empty").At("filename"));
+    name.text += extension;
+    return workspace.namedFiles.PathToWrite(Execution(), name);
+} catch (const base::Failure& failure) {
+    Refuse(failure.what(), failure.Why());
 }
 
 const std::string& ProjectFileNode::Project() const { return Execution().Record().project; }

@@ -10,15 +10,16 @@ namespace scripts {
 class Runner;
 }
 namespace workspace {
+struct Bundle;
 class ProjectFiles;
-}
+}  // namespace workspace
 
 namespace nodes {
 
 // What nodes share that write one file of the project, named by their setting "filename".
 class ProjectFileNode : public engine::BaseApp {
 public:
-    ProjectFileNode(const engine::NodeSetup& setup, workspace::ProjectFiles& files, const scripts::Runner& scripts,
+    ProjectFileNode(const engine::NodeSetup& setup, const workspace::Bundle& workspace, const scripts::Runner& scripts,
                     const char* extension = "");
 
 protected:
@@ -36,9 +37,7 @@ protected:
     const std::string operation_;
 
 private:
-    std::string Name(const std::string& written) const;
-    // Whether the author has written out how this name begins, with a folder or a part that keeps it apart from others.
-    bool HasOwnPlace(std::string_view name) const;
+    std::string Name(const workspace::Bundle& workspace, const char* extension) const;
 };
 
 }  // namespace nodes

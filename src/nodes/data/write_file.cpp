@@ -1,5 +1,9 @@
+#include <algorithm>
+
 #include "base/crypto/crypto.h"
 #include "base/text/utf8.h"
+#include "base/text/values.h"
+#include "engine/parameters/parameters.h"
 #include "nodes/data/project_file.h"
 #include "nodes/nodes.h"
 #include "scripts/bundle.h"
@@ -36,6 +40,8 @@ private:
     }
 
     std::string Content() const {
+        if (LacksValue())
+            base::ThrowInvalid("nothing to write: the inserted value is missing", base::Because("empty").At("content"));
         if (IsFile()) return base::FromBase64(Settings().Trimmed("content"));
         std::string content = Settings().Text("content");
         if (Settings().Flag("add_newline")) content += '\n';
@@ -45,6 +51,16 @@ private:
         std::string encoded = base::Base64(content);
         encoded.erase(encoded.find_last_not_of('=') + 1);
         return encoded;
+    }
+
+    // Whether the content is nothing but a value that there isn't. It would replace a good file by an empty one.
+    bool LacksValue() const {
+        const workflows::Template* const content = engine::TemplateOf(Node(), "content");
+        if (!content) return false;
+        const auto is_blank = [](const auto& piece) { return piece.isExpression || base::Trim(piece.text).empty(); };
+        const auto is_missing = [](const engine::Found& value) { return value.isMissing || !value.text; };
+        return std::ranges::all_of(content->pieces, is_blank) &&
+               std::ranges::all_of(FoundValuesOf(*content), is_missing);
     }
 
     // Whether the content is nothing but a `body` with an `encoding` beside it, by which nodes hand on what is no text.
@@ -62,7 +78,7 @@ private:
 }  // namespace
 
 void AddWriteFile(engine::Factory& factory, const Services& services) {
-    factory.Add<WriteFile>("write-file", services.workspace.files, services.scripts.runner);
+    factory.Add<WriteFile>("write-file", services.workspace, services.scripts.runner);
 }
 
 }  // namespace nodes

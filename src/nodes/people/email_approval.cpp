@@ -12,11 +12,10 @@
 #include "http/client/mail.h"
 #include "nodes/nodes.h"
 #include "nodes/waiting_time.h"
-#include "scripts/bundle.h"
-#include "scripts/runner.h"
 #include "workspace/bundle.h"
 #include "workspace/email_approvals/email_approval_pages.h"
 #include "workspace/email_approvals/email_approvals.h"
+#include "workspace/files/named_files.h"
 
 namespace nodes {
 namespace {
@@ -69,19 +68,19 @@ BOOST_DESCRIBE_STRUCT(EmailApprovalOutput, (),
 class EmailApproval final : public engine::BaseApp, engine::Waits {
 public:
     EmailApproval(const engine::NodeSetup& setup, const config::Catalogues& catalogues, accounts::Accounts& accounts,
-                  scripts::Runner& scripts, workspace::EmailApprovals& approvals,
+                  const workspace::NamedFiles& files, workspace::EmailApprovals& approvals,
                   const workspace::EmailApprovalPages& pages)
         : BaseApp(setup),
           catalogues_(catalogues),
           accounts_(accounts),
-          scripts_(scripts),
+          files_(files),
           approvals_(approvals),
           pages_(pages) {
         timeout_ = Settings().Number("timeout") > 0.1 ? WaitingTime(Settings(), "timeout") : 24h;
         // What follows on a vote goes by what was asked, even if an expression has another value by then.
         if (Instance().deadline.IsSet()) return;
         constexpr const char* kIncomplete = "title/members/type is required";
-        if (Settings().Text("title").empty()) Refuse(kIncomplete, base::Because("empty").At("title"));
+        if (Settings().Trimmed("title").empty()) Refuse(kIncomplete, base::Because("empty").At("title"));
         if (Addresses("members").empty()) Refuse(kIncomplete, base::Because("empty").At("members"));
         if (std::ranges::find(kRules, Settings().Trimmed("type")) == std::end(kRules))
             Refuse(kIncomplete, base::Because("empty").At("type"));
@@ -122,7 +121,6 @@ private:
     // Without empty ones.
     std::vector<std::string> Texts(std::string_view key) const {
         std::vector<std::string> texts = Settings().AllTexts(key);
-        for (std::string& text : texts) text = base::Trim(text);
         std::erase(texts, "");
         return texts;
     }
@@ -152,7 +150,7 @@ private:
         Approval approval{.workflowId = Execution().Record().workflowId,
                           .executionUid = key.executionUid,
                           .approvalId = base::RandomHex(16),
-                          .title = Settings().Text("title"),
+                          .title = Settings().Trimmed("title"),
                           .content = Settings().Trimmed("text_content"),
                           .members = fmt::format("{}", fmt::join(members, ",")),
                           .followers = fmt::format("{}", fmt::join(Addresses("followers"), ",")),
@@ -234,8 +232,9 @@ private:
     std::vector<base::File> OpenAttachments() {
         missing_.clear();
         std::vector<base::File> files;
-        for (const std::string& path : Texts("attachments")) {
-            auto file = scripts_.OpenFile(Execution().Record().project, path);
+        for (const engine::FilledText& name : FileNames("attachments")) {
+            const std::string& path = name.text;
+            auto file = OpenAttachment(name);
             if (!file) {
                 Error("attach file is not exist: " + path);
                 missing_.push_back(path);
@@ -246,6 +245,14 @@ private:
             files.push_back(std::move(file->file));
         }
         return files;
+    }
+
+    // Nothing when there is none that may be named so.
+    std::optional<base::Folder::PlainFile> OpenAttachment(const engine::FilledText& name) const try {
+        return files_.Open(Execution(), name);
+    } catch (const base::Failure& refused) {
+        Error(refused.what());
+        return std::nullopt;
     }
 
     engine::Outcome Continue(const Votes& votes) {
@@ -291,7 +298,7 @@ private:
 
     const config::Catalogues& catalogues_;
     accounts::Accounts& accounts_;
-    scripts::Runner& scripts_;
+    const workspace::NamedFiles& files_;
     workspace::EmailApprovals& approvals_;
     const workspace::EmailApprovalPages& pages_;
     std::chrono::seconds timeout_;
@@ -302,7 +309,7 @@ private:
 }  // namespace
 
 void AddEmailApproval(engine::Factory& factory, const Services& services) {
-    factory.Add<EmailApproval>("email-approval", services.catalogues, services.accounts, services.scripts.runner,
+    factory.Add<EmailApproval>("email-approval", services.catalogues, services.accounts, services.workspace.namedFiles,
                                services.workspace.emailApprovals, services.workspace.emailApprovalPages);
 }
 

@@ -1,6 +1,8 @@
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <filesystem>
+#include <iterator>
 
 #include "accounts/accounts.h"
 #include "accounts/credentials/credentials.h"
@@ -9,8 +11,8 @@
 #include "config/settings.h"
 #include "http/client/client.h"
 #include "nodes/nodes.h"
-#include "scripts/bundle.h"
-#include "scripts/runner.h"
+#include "workspace/bundle.h"
+#include "workspace/files/named_files.h"
 
 namespace nodes {
 namespace {
@@ -37,17 +39,6 @@ std::string AsciiJson(const json::Value& value) {
     return ascii;
 }
 
-// One for each line, or else for each part between commas.
-std::vector<std::string> SplitPaths(const std::string& text) {
-    const char separator = text.find('\n') != text.npos ? '\n' : ',';
-    std::vector<std::string> paths;
-    std::size_t begin = 0;
-    for (std::size_t end = 0; (end = text.find(separator, begin)) != text.npos; begin = end + 1)
-        paths.push_back(text.substr(begin, end - begin));
-    paths.push_back(text.substr(begin));
-    return paths;
-}
-
 std::string FolderFrom(std::string path) {
     path.erase(path.find_last_not_of('/') + 1);
     path.erase(0, path.find_first_not_of('/'));
@@ -65,7 +56,7 @@ BOOST_DESCRIBE_STRUCT(Dropbox, (), (accessToken))
 class UploadFileToDropbox final : public engine::BaseApp {
 public:
     UploadFileToDropbox(const engine::NodeSetup& setup, const config::CmdFlag& settings,
-                        accounts::Credentials& credentials, http::Client& client, scripts::Runner& scripts)
+                        accounts::Credentials& credentials, http::Client& client, const workspace::NamedFiles& files)
         : BaseApp(setup),
           address_(settings.dropboxContentUrl + "/files/upload"),
           token_(credentials
@@ -73,25 +64,27 @@ public:
                                     App().name)
                      .accessToken),
           client_(client),
-          scripts_(scripts),
-          folder_(FolderFrom(Settings().Text("dropbox_folder_path"))) {}
+          files_(files),
+          folder_(FolderFrom(Settings().Trimmed("dropbox_folder_path"))) {}
 
     engine::Outcome Run() override {
         json::Array results;
         json::Array failures;
         base::Reason reason = base::Because("other").At("local_filepath");
-        const std::vector<std::string> paths = Paths();
-        for (const std::string& path : paths) {
-            const auto file = Open(path);
-            if (!file) {
-                Error(path + " is not exist");
-                results.emplace_back(path + " not exist");
-                failures.emplace_back(path + " not exist");
-                continue;
-            }
+        const std::vector<engine::FilledText> names = Names();
+        if (names.empty()) return Fail("no file is named", base::Because("empty").At("local_filepath"));
+        for (const engine::FilledText& name : names) {
+            const std::string& path = name.text;
             const std::string target = folder_ + std::filesystem::path(path).filename().string();
             try {
-                Upload(target, file);
+                auto file = files_.Open(Execution(), name);
+                if (!file) {
+                    Error(path + " is not exist");
+                    results.emplace_back(path + " not exist");
+                    failures.emplace_back(path + " not exist");
+                    continue;
+                }
+                Upload(target, std::make_shared<http::FileBody>(http::FileBody{std::move(file->file), file->size}));
                 Info("dropbox upload file success " + target);
                 results.emplace_back(path + " success");
             } catch (const base::Error& error) {
@@ -99,26 +92,33 @@ public:
                 results.emplace_back(path + " fail");
                 failures.emplace_back(error.what());
                 reason = base::ReasonOf(error);
-                if (reason.setting != "cred") reason = base::Because("other");
+                if (reason.setting != "cred" && reason.setting != name.setting) reason = base::Because("other");
             }
         }
-        if (failures.size() < paths.size()) return Done(std::move(results));
+        if (failures.size() < names.size()) return Done(std::move(results));
         const std::string message = json::Text(failures);
         return Fail(message, std::move(reason).Quoting(message), std::move(results));
     }
 
 private:
-    // The name of a file may have a comma.
-    std::vector<std::string> Paths() const {
-        const std::string text = Settings().Text("local_filepath");
-        return Open(text) ? std::vector{text} : SplitPaths(text);
+    // Those of a list, or one for each line, or else for each part between commas. A line may hold a list, too.
+    std::vector<engine::FilledText> Names() const {
+        const std::vector<engine::FilledText> texts = FileNames("local_filepath");
+        if (texts.size() != 1) return texts;
+        const engine::FilledText& text = texts.front();
+        const bool has_lines = text.text.find('\n') != text.text.npos;
+        if (!has_lines && IsFile(text)) return texts;
+        std::vector<engine::FilledText> names;
+        for (const engine::FilledText& part : text.Split(has_lines ? '\n' : ','))
+            std::ranges::move(part.Elements(), std::back_inserter(names));
+        return names;
     }
 
-    // Null when there is none that the project's scripts could read.
-    std::shared_ptr<const http::FileBody> Open(const std::string& path) const {
-        auto found = scripts_.OpenFile(Execution().Record().project, path);
-        if (!found) return nullptr;
-        return std::make_shared<http::FileBody>(http::FileBody{std::move(found->file), found->size});
+    // The name of a file may have a comma.
+    bool IsFile(const engine::FilledText& name) const try {
+        return files_.Open(Execution(), name).has_value();
+    } catch (const base::Error&) {
+        return false;
     }
 
     void Upload(const std::string& target, std::shared_ptr<const http::FileBody> file) const {
@@ -153,7 +153,7 @@ private:
     const std::string address_;
     const std::string token_;
     http::Client& client_;
-    scripts::Runner& scripts_;
+    const workspace::NamedFiles& files_;
     const std::string folder_;  // ends with a slash
 };
 
@@ -161,7 +161,7 @@ private:
 
 void AddUploadFileToDropbox(engine::Factory& factory, const Services& services) {
     factory.Add<UploadFileToDropbox>("upload-file-to-dropbox", services.settings, services.accounts.credentials,
-                                     services.client, services.scripts.runner);
+                                     services.client, services.workspace.namedFiles);
 }
 
 }  // namespace nodes

@@ -18,6 +18,9 @@ constexpr const char* kServersOwn[] = {
     "mcp.json", "mcp-probe-cache.json", "agent_traces", "agents", "chats", "knowledge",
     "members",  "node_modules",         "skills",       "snippet"};
 
+// In these each member or chat has a folder.
+constexpr const char* kPeoplesFolders[] = {"chats", "members"};
+
 // Of the languages in which people write scripts, with what these load.
 constexpr std::string_view kCodeEndings[] = {".cjs", ".go", ".js",  ".lua", ".mjs", ".node",
                                              ".php", ".py", ".pyc", ".sh",  ".so"};
@@ -81,10 +84,30 @@ bool IsServersOwn(const base::Folder& space, const std::filesystem::path& path) 
     const std::filesystem::path top = space.Make({}, kFolderMode);
     const std::filesystem::path target = TargetOf(top / path);
     if (IsOfHome(base::RestWithin(TargetOf(top), target).value_or(""))) return true;
+    // Whoever works in such a place may have put a link there, which leads anywhere.
+    const std::filesystem::path written = base::LowerUnicode((top / path).lexically_normal().native());
     return std::ranges::any_of(kServersOwn, [&](const char* name) {
         const std::filesystem::path own = TargetOf(top / name);
-        return base::IsWithin(own, target) || base::IsWithin(target, own);
+        return base::IsWithin(own, target) || base::IsWithin(target, own) ||
+               base::IsWithin(base::LowerUnicode((top / name).native()), written);
     });
+}
+
+bool IsServersOwnFile(const base::Folder& space, const std::filesystem::path& path) {
+    if (!IsServersOwn(space, path)) return false;
+    const std::filesystem::path top = space.Make({}, kFolderMode);
+    const std::filesystem::path target = TargetOf(top / path);
+    std::error_code missing;
+    return std::filesystem::is_directory(top / path, missing) ||
+           std::ranges::none_of(kPeoplesFolders,
+                                [&](const char* name) { return target.parent_path() == TargetOf(top / name); });
+}
+
+bool LeadsToSecret(const base::Folder& space, const std::filesystem::path& path) {
+    const std::filesystem::path top = space.Make({}, kFolderMode);
+    const std::filesystem::path target = TargetOf(top / path);
+    return std::ranges::any_of(kSecretFiles,
+                               [&](const char* name) { return base::IsWithin(TargetOf(top / name), target); });
 }
 
 bool MayBeCode(const std::filesystem::path& path) {

@@ -18,11 +18,15 @@ std::string_view WithoutSlashes(std::string_view path);
 // agents were told and have read. A save, or one that was cut off, has a file beside them whose name begins in the same
 // way.
 inline constexpr const char* kSecretFiles[] = {"mcp.json", "mcp-probe-cache.json", "agent_traces"};
+// Whether a path within a project's folder leads to one of them, also by a link.
+bool LeadsToSecret(const base::Folder& space, const std::filesystem::path& path);
 
 // Whether a path within a project's folder, `space`, is or holds a place that the server keeps for itself, or lies in
 // one: it or the project's scripts run what is there, or agents follow it. People change these on the pages, and their
 // agents do. Nodes refuse them wherever a workflow's data may name what they write, for a stranger may have sent it.
 bool IsServersOwn(const base::Folder& space, const std::filesystem::path& path);
+// The same for a file. Where each member or chat has a folder, what lies beside these folders is people's own.
+bool IsServersOwnFile(const base::Folder& space, const std::filesystem::path& path);
 
 // Whether programs may run a file of this path or go by it unasked: scripts of the project find modules by their names
 // where they start or lie. Nodes refuse it where the workflow's data alone decide on the path.

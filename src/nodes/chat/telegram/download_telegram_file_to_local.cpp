@@ -24,7 +24,7 @@ public:
         : TelegramNode(setup, accounts.credentials, client, settings), files_(files) {
         if (Settings().Count() != 4)
             base::ThrowInvalid("invalid parameters, credential/file_id/level/storage_path is required");
-        if (Settings().Text("storage_path").empty())
+        if (Settings().Trimmed("storage_path").empty())
             Refuse("invalid storage path", base::Because("empty").At("storage_path"));
     }
 
@@ -38,8 +38,7 @@ public:
                 failure = error.what();
                 Error(fmt::format("{} download error:{}", id, failure));
             }
-        if (ids.empty()) return Done();
-        if (paths.empty())
+        if (paths.empty() && !ids.empty())
             return Fail(failure, base::Because("other").At("file_id").Quoting(failure), std::move(paths));
         return Done(std::move(paths));
     }
@@ -48,8 +47,8 @@ private:
     std::string Download(const std::string& id) {
         auto file = telegram_.FindFile(bot_.accessToken, id, StopToken());
         const auto now = std::chrono::floor<std::chrono::seconds>(base::Now()).time_since_epoch().count();
-        return files_.DownloadInto(Execution().Record().project, Settings().Text("storage_path"),
-                                   fmt::format("{}-{}", now, file.name), std::move(file.request));
+        return files_.DownloadInto(Execution(), FileName("storage_path"), fmt::format("{}-{}", now, file.name),
+                                   std::move(file.request));
     }
 
     // Those of a whole message, or the given ones.

@@ -117,7 +117,7 @@ private:
           chat_(chat),
           origin_(std::move(origin)),
           bot_id_(bot_.BotId()),
-          chat_id_(origin_ ? origin_->message.chat.id : std::to_string(Id("chat_id"))),
+          chat_id_(ChatId()),
           receiver_(origin_ ? chat::AwaitedReplies::ReceiverOf(origin_->message) : chat_id_),
           parse_mode_(Settings().Text("parse_mode")),
           waits_(Settings().Flag("wait_for_reply")),
@@ -132,6 +132,11 @@ private:
                    base::Because("too_long_for_fast").At("wait_for_reply"));
     }
 
+    std::string ChatId() const {
+        if (origin_) return origin_->message.chat.id;
+        return Settings().Text("chatid_type") == "Message" ? "" : std::to_string(Id("chat_id"));
+    }
+
     runs::Write Forget() const {
         if (!waits_) return {};
         return [key = Key()](storage::Connection& connection) { chat::AwaitedReplies::Remove(connection, key); };
@@ -142,8 +147,9 @@ private:
         if (kind == "text") return json::ToValue(RespData{.result = SendText()});
         const auto* const method = std::ranges::find(kMethods, kind, &Method::first);
         if (method == std::end(kMethods)) base::ThrowInvalid("msg_type should be text/image/video/gif/audio/file");
-        const std::string uri = Settings().Trimmed("uri");
-        if (uri.empty() || uri == "/") return "empty filepath, ignore";
+        const engine::FilledText uri = FileName("uri");
+        if (uri.text.empty() || uri.text == "/")
+            base::ThrowInvalid("no file is named", base::Because("empty").At("uri"));
         json::Object more{{"caption", Settings().Text("caption")}};
         const auto file = Load(chat_.files, uri, chat::Telegram::kMaxFile);
         AddButtons(more);
@@ -154,7 +160,10 @@ private:
 
     json::Value SendText() {
         const std::string text = Settings().Text("text");
-        if (text.empty()) return "empty message, ignore";
+        if (base::Trim(text).empty()) {
+            if (chat_.runChats.AsksNothing(Execution())) return "empty message, ignore";
+            base::ThrowInvalid("the message is empty", base::Because("empty").At("text"));
+        }
         json::Object message{{"chat_id", chat_id_}, {"text", text}};
         if (parse_mode_ != "InlineKeyboard") message["parse_mode"] = parse_mode_;
         // In a group, people see by the reply who is meant.

@@ -48,15 +48,17 @@ TelegramNode::TelegramNode(const engine::NodeSetup& setup, accounts::Credentials
 
 std::int64_t TelegramNode::Id(std::string_view key) const {
     const std::string text = Settings().Trimmed(key);
+    if (text.empty()) Refuse(fmt::format("{} should be set", key), base::Because("empty").At(key));
     std::int64_t id = 0;
     const auto [end, fault] = std::from_chars(text.data(), text.data() + text.size(), id);
     return fault == std::errc() && end == text.data() + text.size() ? id : 0;
 }
 
-chat::Telegram::Content TelegramNode::Load(const chat::ChatFiles& files, const std::string& place,
+chat::Telegram::Content TelegramNode::Load(const chat::ChatFiles& files, const engine::FilledText& named,
                                            std::uint64_t max) const {
+    const std::string& place = named.text;
     if (!IsAddress(place)) {
-        const base::Folder::PlainFile found = files.Open(Execution().Record().project, place);
+        const base::Folder::PlainFile found = files.Open(Execution(), named);
         CheckSize(place, found.size, max);
         return {std::filesystem::path(place).filename().native(), found.Read()};
     }

@@ -31,9 +31,10 @@ protected:
     // An id of a chat or a message; 0 when there is none.
     std::int64_t Id(std::string_view key) const;
 
-    // The file at an address, or else the one with this path that the project's nodes may reach. Throws Error when
-    // there is none, or when it is larger than `max` bytes.
-    chat::Telegram::Content Load(const chat::ChatFiles& files, const std::string& place, std::uint64_t max) const;
+    // The file at an address, or else the one of the project that a node names so. Throws Error when there is none, or
+    // when it is larger than `max` bytes.
+    chat::Telegram::Content Load(const chat::ChatFiles& files, const engine::FilledText& named,
+                                 std::uint64_t max) const;
 
     // With the reason that the editor's advice follows from.
     static engine::Outcome Failed(const base::Error& error);

@@ -28,13 +28,14 @@ public:
     }
 
     engine::Outcome Run() override try {
-        const std::string path = Settings().Trimmed("filepath");
-        if (path.empty() || path == "/") return Done("empty filepath, ignore");
-        const auto file = Load(chat_.files, path, kMaxBytes);
+        const std::string chat = std::to_string(Id("chat_id"));
+        const engine::FilledText named = FileName("filepath");
+        const std::string& path = named.text;
+        if (path.empty() || path == "/") base::ThrowInvalid("no file is named", base::Because("empty").At("filepath"));
+        const auto file = Load(chat_.files, named, kMaxBytes);
         const std::string ending = base::Lower(std::filesystem::path(file.name).extension().native());
         const auto* const kind = std::ranges::find(kMethods, ending, &Method::first);
         const std::string_view method = kind == std::end(kMethods) ? "sendDocument" : kind->second;
-        const std::string chat = std::to_string(Id("chat_id"));
         telegram_.SendAs(method, bot_.accessToken, chat, file, {{"caption", file.name}}, StopToken());
         chat_.runChats.NoteAnswer(Execution(), chat);
         Info(fmt::format("{} {} {}", method, chat, path));
