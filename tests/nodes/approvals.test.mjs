@@ -56,7 +56,7 @@ const endOf = async (uid) => {
 };
 
 test("one of two colleagues decides, whatever project is open", async () => {
-  const uid = await ask("Chairs", { attr: "Any", members: ["bob", "quenrift"], yes: "Buy", no: "Don't" });
+  const uid = await ask("Chairs", { attr: "Any", members: ["bob\n", "quenrift"], yes: "Buy", no: "Don't" });
   const task = await findTask(bob, "Chairs");
   const other = await findTask(admin, "Chairs");
   const { id, approvalId, createAt, updateAt, ...told } = task;
@@ -146,6 +146,36 @@ test("a deleted account is no longer asked, and its name brings nobody its tasks
     (await tasksOf(bob)).filter(({ name }) => name === "Sofas"),
     [],
   );
+});
+
+test("whoever was removed from a project decides nothing there until they join again", async () => {
+  const uuid = ida.project;
+  const join = async () => bob.get(new URL((await ida.post("/v1/project/createInviteUrl", { uuid })).url).pathname);
+  await join();
+  const asked = await ask("Shelves", { attr: "All", members: ["bob"] });
+  const { id } = await findTask(bob, "Shelves");
+  const { id: workflow } = await ida.post("/v1/workflow/create", question("Hooks", { attr: "Any", members: [" bob"] }));
+  const naming = (name) => ida.post("/v1/workflow/naming_person", { name });
+  assert.deepEqual([(await naming("bob")).list, (await naming("cem")).list], [[{ id: workflow, name: "Hooks" }], []]);
+
+  assert.deepEqual(await ida.post("/v1/project/delete_member", { uuid, member: "bob" }), {});
+  assert.deepEqual(await tasksOf(bob, "all", "Shelves"), []);
+  assert.deepEqual((await bob.post("/v1/approval/list", { id })).list, []);
+  assert.match((await vote(bob, [id], 1)).error.message, /submit error:no row/);
+  const found = async (somebody) => (await somebody.post("/v1/user/search", { keyword: "bob" })).list.length;
+  assert.deepEqual([await found(ida), await found(admin)], [0, 1]);
+
+  const alone = await tryNode(ida, "approval", { title: "Hooks", attr: "Any", members: ["bob"] });
+  assert.match(alone.error, /"bob" has no account that could approve this/);
+  const other = { title: "Hooks", attr: "Any", members: ["bob", "quenrift"], timeout: 1 };
+  const people = async (asking) =>
+    (await tryNode(asking, "approval", other)).output.operationList.map(({ user }) => user);
+  assert.deepEqual(await people(ida), ["quenrift"]);
+  assert.deepEqual(await people(admin), ["bob", "quenrift"]);
+
+  await join();
+  assert.deepEqual(await vote(bob, [id], 1, "welcome back"), {});
+  assert.equal(await endOf(asked), "welcome back false");
 });
 
 test("an approval goes with its run, and stays while that is open", async () => {

@@ -38,6 +38,7 @@ const paths = {
   "/marked": (response) => response.end('\uFEFF{"city": "Köln"}'),
   "/latin": (response) =>
     response.setHeader("Content-Type", "text/plain; charset=iso-8859-1").end(Buffer.from("Köln", "latin1")),
+  "/none": (response) => response.end("[]"),
   "/unnamed": (response) => response.setHeader("Content-Type", "text/csv").end(Buffer.from("Köln", "latin1")),
   "/picture": (response) => response.setHeader("Content-Type", "image/png").end(picture),
   "/archive": (response) => response.setHeader("Content-Type", "Application/ZIP; x=1").end(picture),
@@ -78,6 +79,7 @@ test("a file that a web service sends arrives whole, and a text as text", async 
     ["/drawing", ["<svg/>", undefined]],
     ["/odd", ["Aÿ", undefined]],
     ["/unnamed", ["Köln", undefined]],
+    ["/none", [[], undefined]],
   ];
   for (const [path, expected] of cases) {
     const { output } = await run("api-request", { method: "GET", url: site + path });
@@ -123,6 +125,16 @@ test("a workflow calls a web service", async () => {
     [{ method: "GET", url: site, query_parameters: "[1]" }, "invalid query parameters"],
   ])
     assert.ok((await run("api-request", settings)).error.endsWith(refusal), refusal);
+});
+
+test("a line break behind a printed address does no harm", async () => {
+  const url = "{{start.output.0.printed}}";
+  const extract = '{"names": {"css": "a", "value": "."}}';
+  for (const settings of [
+    ["api-request", { method: "GET", url }],
+    ["html-extract", { url, type: "html", extract }],
+  ])
+    assert.equal((await run(...settings, { printed: `${site}/page\n` })).error, "", settings[0]);
 });
 
 test("a web service gets what the author meant", async (t) => {

@@ -1,5 +1,8 @@
 #include "accounts/accounts.h"
 #include "accounts/credentials/credentials.h"
+#include "base/text/values.h"
+#include "chat/bundle.h"
+#include "chat/messages/run_chats.h"
 #include "chat/platforms/dingtalk.h"
 #include "chat/platforms/feishu.h"
 #include "chat/platforms/wecom.h"
@@ -22,14 +25,18 @@ BOOST_DESCRIBE_STRUCT(Robot, (), (webhookUrl, secret))
 // Lets the robot of a group write to it.
 class GroupMessage : public engine::BaseApp {
 public:
-    engine::Outcome Run() final try { return Done(Send()); } catch (const base::Error& error) {
+    engine::Outcome Run() final try {
+        if (!base::Trim(content_).empty()) return Done(Send());
+        if (chats_.AsksNothing(Execution())) return Done();
+        return Fail("the message is empty", base::Because("empty").At("content"));
+    } catch (const base::Error& error) {
         Error(error.what());
         return Fail(error.what(), base::ReasonOf(error, base::Because("other").At("cred").Quoting(error.what())));
     }
 
 protected:
-    GroupMessage(const engine::NodeSetup& setup)
-        : BaseApp(setup), chat_(Settings().Text("chat_id")), content_(Settings().Text("content")) {}
+    GroupMessage(const engine::NodeSetup& setup, chat::RunChats& chats)
+        : BaseApp(setup), chats_(chats), chat_(Settings().Trimmed("chat_id")), content_(Settings().Text("content")) {}
 
     Robot Need(accounts::Credentials& credentials, const char* kind) const {
         auto robot =
@@ -40,14 +47,16 @@ protected:
     // What the platform answers. Throws Error when it hasn't taken the message.
     virtual json::Object Send() = 0;
 
+    chat::RunChats& chats_;
     const std::string chat_;
     const std::string content_;
 };
 
 class DingtalkMessage final : public GroupMessage {
 public:
-    DingtalkMessage(const engine::NodeSetup& setup, accounts::Credentials& credentials, http::Client& client)
-        : GroupMessage(setup),
+    DingtalkMessage(const engine::NodeSetup& setup, accounts::Credentials& credentials, http::Client& client,
+                    chat::RunChats& chats)
+        : GroupMessage(setup, chats),
           dingtalk_(client),
           robot_(Need(credentials, "dingtalk-bot")),
           is_markdown_(Settings().Text("msg_type") == "Markdown"),
@@ -73,8 +82,9 @@ private:
 
 class FeishuMessage final : public GroupMessage {
 public:
-    FeishuMessage(const engine::NodeSetup& setup, accounts::Credentials& credentials, http::Client& client)
-        : GroupMessage(setup), feishu_(client), robot_(Need(credentials, "feishu-bot")) {}
+    FeishuMessage(const engine::NodeSetup& setup, accounts::Credentials& credentials, http::Client& client,
+                  chat::RunChats& chats)
+        : GroupMessage(setup, chats), feishu_(client), robot_(Need(credentials, "feishu-bot")) {}
 
 private:
     json::Object Send() override {
@@ -87,12 +97,13 @@ private:
 
 class WecomMessage final : public GroupMessage {
 public:
-    WecomMessage(const engine::NodeSetup& setup, accounts::Credentials& credentials, http::Client& client)
-        : GroupMessage(setup),
+    WecomMessage(const engine::NodeSetup& setup, accounts::Credentials& credentials, http::Client& client,
+                 chat::RunChats& chats)
+        : GroupMessage(setup, chats),
           wecom_(client),
           robot_(Need(credentials, "wechat-work-bot")),
           kind_(Settings().Text("msg_type")) {
-        const std::string members = Settings().Text("mentioned_list");
+        const std::string members = Settings().Trimmed("mentioned_list");
         for (std::size_t begin = 0, end = 0; end != members.npos; begin = end + 1) {
             end = members.find('|', begin);
             mentioned_.emplace_back(members.substr(begin, end - begin));
@@ -118,9 +129,12 @@ private:
 }  // namespace
 
 void AddGroupMessage(engine::Factory& factory, const Services& services) {
-    factory.Add<DingtalkMessage>("send-dingtalk-bot-group-msg", services.accounts.credentials, services.client);
-    factory.Add<FeishuMessage>("send-feishu-bot-msg", services.accounts.credentials, services.client);
-    factory.Add<WecomMessage>("send-wechat-work-bot-msg", services.accounts.credentials, services.client);
+    factory.Add<DingtalkMessage>("send-dingtalk-bot-group-msg", services.accounts.credentials, services.client,
+                                 services.chat.runChats);
+    factory.Add<FeishuMessage>("send-feishu-bot-msg", services.accounts.credentials, services.client,
+                               services.chat.runChats);
+    factory.Add<WecomMessage>("send-wechat-work-bot-msg", services.accounts.credentials, services.client,
+                              services.chat.runChats);
 }
 
 }  // namespace nodes

@@ -29,7 +29,7 @@ public:
         }
         if (!rules.is_object()) RefuseRules("invalid json format, map is required not array");
         for (const auto& [name, rule] : rules.get_object()) fields_.push_back(ReadRule(name, rule));
-        if (Settings().Text("url").empty()) Refuse("url should be set", base::Because("empty").At("url"));
+        if (Settings().Trimmed("url").empty()) Refuse("url should be set", base::Because("empty").At("url"));
     }
 
     engine::Outcome Run() override {
@@ -49,7 +49,7 @@ public:
 
 private:
     engine::Outcome Extract() {
-        const std::string url = Settings().Text("url");
+        const std::string url = Settings().Trimmed("url");
         const auto end = std::chrono::steady_clock::now() + kTimeLimit;
         const http::Response response = client_.Send({.url = url, .timeLimit = kTimeLimit, .stop = StopToken()});
         if (response.status != 200)

@@ -7,7 +7,6 @@
 #include "accounts/accounts.h"
 #include "accounts/languages.h"
 #include "accounts/messages/messages.h"
-#include "accounts/projects/projects.h"
 #include "accounts/users.h"
 #include "base/text/values.h"
 #include "config/catalogues.h"
@@ -65,8 +64,9 @@ private:
                              .jsonStr = form->jsonStr,
                              .createAt = base::Now()};
         const workspace::SubmittedForm asked{given, {}};
+        const workspace::FormInstOperation task{.formUid = uid, .workflowUser = Execution().Record().user};
         return Wait(asked.Output()).Writing([=, host = flag_.publicHost](storage::Connection& connection) {
-            workspace::FormTasks::Ask(connection, given, uid, people, [&](const workspace::FormInstOperation& task) {
+            workspace::FormTasks::Ask(connection, given, task, people, [&](const workspace::FormInstOperation& task) {
                 accounts::Notice notice = notices.at(task.user);
                 notice.content = host + workspace::PageOf(task);
                 accounts::Messages::Add(connection, notice);
@@ -76,26 +76,21 @@ private:
 
     // Each once, and without those who could never submit it.
     std::vector<std::string> People() const {
-        std::vector<std::string> members;
-        if (flag_.isCloudQuenriftHost) members = accounts_.projects.GetProjectMembers(Execution().Record().project);
         std::vector<std::string> people;
         for (const std::string& name : Settings().AllTexts("members")) {
-            const auto account = accounts_.users.GetUser(base::Trim(name));
-            if (!account || !account->enabled || (flag_.isCloudQuenriftHost && !Has(members, account->name)))
+            const auto account = accounts_.users.GetUserToAsk(Execution().Record().project, name);
+            if (!account)
                 Error("gives no task to \"" + name + "\": this project has no such account, or it is disabled");
-            else if (!Has(people, account->name)) people.push_back(account->name);
+            else if (std::ranges::find(people, account->name) == people.end()) people.push_back(account->name);
         }
         return people;
-    }
-
-    static bool Has(const std::vector<std::string>& people, const std::string& name) {
-        return std::ranges::find(people, name) != people.end();
     }
 
     accounts::Notice NoticeFor(const std::string& user) const {
         const std::string language = accounts_.languages.GetLanguage(user);
         return {.project = Execution().Record().project,
                 .user = user,
+                .sender = Execution().Record().user,
                 .type = std::string(texts_.Text(language, "user_task")),
                 .title = texts_.Text(language, "you_have_form_task", App().name)};
     }

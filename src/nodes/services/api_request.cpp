@@ -44,7 +44,7 @@ public:
         request_.method = boost::to_upper_copy(method);
         if (std::ranges::find(kMethods, request_.method) == std::end(kMethods))
             Refuse(method + " method is not allowed, only get/post/put/delete/head/patch is supported");
-        if (Settings().Text("url").empty()) Refuse("url should be set", base::Because("empty").At("url"));
+        if (Settings().Trimmed("url").empty()) Refuse("url should be set", base::Because("empty").At("url"));
         request_.timeLimit = request_.connectLimit = std::chrono::seconds(seconds);
     }
 
@@ -80,7 +80,7 @@ private:
 
     // The address's own parameters and the settings', sorted by name.
     std::string UrlWithQuery() const {
-        std::string url = Settings().Text("url");
+        std::string url = Settings().Trimmed("url");
         url.resize(std::min(url.find('#'), url.size()));
         const auto question = std::min(url.find('?'), url.size());
         std::map<std::string, std::vector<std::string>> sorted;
@@ -160,12 +160,10 @@ private:
         return !base::IsUtf8(response.body) && !RE2::FullMatch(response.headers.Get("Content-Type"), texts);
     }
 
-    // A non-empty object or list is parsed; everything else stays a string.
+    // An object or a list is parsed; everything else stays a string, also "null".
     static json::Value Body(const std::string& text) {
         json::Value value = engine::StrToJsonObj(text);
-        const bool holds =
-            (value.is_object() && !value.get_object().empty()) || (value.is_array() && !value.get_array().empty());
-        return holds || value.is_string() ? value : json::Value(text);
+        return value.is_null() ? json::Value(text) : value;
     }
 
     http::Client& client_;

@@ -27,7 +27,7 @@ public:
         key_ = credentials.Need<ApiKey>(Execution().Record().project, "tencent-cloud-api-key",
                                         Settings().Integer("cred"), App().name);
         for (const char* address : {"url", "callback_url"})
-            if (Settings().Text(address).empty())
+            if (Settings().Trimmed(address).empty())
                 Refuse("Url/CallbackUrl is required", base::Because("empty").At(address));
     }
 
@@ -38,8 +38,8 @@ public:
         try {
             answer = api.Send("CreateAsyncRecognitionTask",
                               {{"EngineType", Settings().Text("engine_type")},
-                               {"Url", Settings().Text("url")},
-                               {"CallbackUrl", Settings().Text("callback_url")}},
+                               {"Url", Settings().Trimmed("url")},
+                               {"CallbackUrl", Settings().Trimmed("callback_url")}},
                               std::chrono::seconds(60), StopToken());
         } catch (const base::Error& error) {
             return Fail(error.what(), base::ReasonOf(error, base::Because("other").Quoting(error.what())));
