@@ -130,12 +130,13 @@ test("only an administrator lets an agent work outside its project's folder", as
     if (expected) assert.match(error.message, expected, folder);
     else assert.equal(error, undefined, folder);
   }
-  for (const [to, expected] of [
+  for (const [to, expected, top = ""] of [
     ["/tmp", /only administrators/],
     ["./skills/house", /belongs to the server/],
     [".", /belongs to the server/],
+    ["../letters", /named by the data/, "customers/"],
   ]) {
-    const named = { agent_uid, input: "x", work_dir: "{{start.output.0.to}}" };
+    const named = { agent_uid, input: "x", work_dir: `${top}{{start.output.0.to}}` };
     assert.match((await tryNode(owner, "agent-app", named, { to })).error, expected);
   }
 });

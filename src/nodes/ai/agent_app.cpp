@@ -11,6 +11,8 @@
 #include "nodes/ai/agent_node.h"
 #include "nodes/nodes.h"
 #include "workflows/bundle.h"
+#include "workspace/bundle.h"
+#include "workspace/files/named_files.h"
 
 namespace nodes {
 namespace {
@@ -21,9 +23,10 @@ constexpr int kUsualMaxTurns = 10'000;
 class AgentApp final : public AgentNode {
 public:
     AgentApp(const engine::NodeSetup& setup, agents::Bundle& agents, workflows::Workflows& workflows,
-             ai::LLMSettings& models)
+             ai::LLMSettings& models, const workspace::NamedFiles& files)
         : AgentNode(setup, agents, workflows),
           models_(models),
+          files_(files),
           agent_uid_(Settings().Trimmed("agent_uid")),
           input_(Settings().Trimmed("input")) {
         if (input_.empty() && agents.botChats) no_words_ = agents.botChats->AnswerToNoWords(Execution());
@@ -96,12 +99,14 @@ private:
     }
 
     void ChooseFolder(agents::WebChatConfig& config) const {
-        config.workDir = Settings().Trimmed("work_dir");
+        const engine::FilledText folder = FileName("work_dir");
+        config.workDir = folder.text;
         if (config.workDir.empty())
             return agents::WorkPlaces::WorkIn(config, config.workDir, std::to_string(config.node.workflowId));
         // Only one that was saved as it stands may lie elsewhere, for an administrator has saved it.
-        if (engine::Settings(App().parameters).Trimmed("work_dir") != config.workDir)
-            agents_.places.CheckNamedDir(config.project, config.workDir);
+        if (engine::Settings(App().parameters).Trimmed("work_dir") == config.workDir) return;
+        agents_.places.CheckNamedDir(config.project, config.workDir);
+        files_.Path(Execution(), folder);  // throws for a value that leads up
     }
 
     engine::Outcome Work(const agents::WebChatConfig& config) const {
@@ -124,6 +129,7 @@ private:
     }
 
     ai::LLMSettings& models_;
+    const workspace::NamedFiles& files_;
     const std::string agent_uid_;
     const std::string input_;
     std::optional<std::string> no_words_;  // the answer to a message that has none
@@ -132,7 +138,8 @@ private:
 }  // namespace
 
 void AddAgentApp(engine::Factory& factory, const Services& services) {
-    factory.Add<AgentApp>("agent-app", services.agents, services.workflows.store, services.ai.llmSettings);
+    factory.Add<AgentApp>("agent-app", services.agents, services.workflows.store, services.ai.llmSettings,
+                          services.workspace.namedFiles);
 }
 
 }  // namespace nodes
