@@ -197,3 +197,19 @@ test("entries that share the address of a page come once, whichever of them the 
   expectLikeExample("triggers/rss_trigger", entries(id)[0]);
   await owner.post("/v1/workflow/enabled", { id });
 });
+
+test("without a new entry, a run ends with its look into the feeds", async () => {
+  pages["/still"] = feedOf([1]).rss2();
+  const document = watching(`${site.url}/still`);
+  document.apps[0].connections = ["tell"];
+  const id = await save({ ...document, apps: [...document.apps, node("tell", "do-nothing")] });
+  const count = (name) =>
+    query(
+      server,
+      `select count(*) from app_inst a join execution e on e.uid=a.execution_uid
+       where e.workflow_id=${id} and e.status='done' and a.node_id='${name}'`,
+    );
+  await until(() => Number(count("news")) >= 3, "nobody looks any more");
+  await owner.post("/v1/workflow/enabled", { id });
+  assert.equal(count("tell"), "1");
+});

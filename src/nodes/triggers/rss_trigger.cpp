@@ -40,7 +40,7 @@ public:
         if (!Execution().IsTest()) RemoveSeen(found);
         json::Array entries;
         for (const triggers::KnownEntry& each : found) entries.push_back(json::ToValue(each.entry));
-        return Done(std::move(entries));
+        return found.empty() && !Execution().IsTest() ? EndBranch(std::move(entries)) : Done(std::move(entries));
     }
 
 private:
