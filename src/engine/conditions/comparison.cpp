@@ -119,6 +119,8 @@ bool HaveOffsets(std::string_view time1, std::string_view time2) {
 
 std::optional<bool> Compare(std::string_view type, std::string_view value1, std::string_view operation,
                             std::string_view value2, const ComparisonRules& rules) {
+    value1 = base::WithoutLineBreak(value1);
+    value2 = base::WithoutLineBreak(value2);
     if (type == "String") return CompareTexts(value1, operation, value2);
     if (rules.ignoresBlanks) {
         value1 = base::Trim(value1);

@@ -72,7 +72,6 @@ std::string BareInScript(Language language, std::string_view expression, std::st
 std::string BareInCondition(Language language, std::string_view /*expression*/, std::string_view value) {
     static const RE2 literal(R"(-?\d+(\.\d+)?([eE][-+]?\d+)?|true|false)");
     if (value.empty()) return "nil";
-    // What a script has printed ends with a line break.
     if (RE2::FullMatch(base::Trim(value), literal)) return std::string(base::Trim(value));
     // The parentheses let a method follow, as in {{name}}:lower().
     std::string string = "(\"";
@@ -163,6 +162,7 @@ std::string FilledCode(Language language, const workflows::Template& code, std::
 }
 
 std::string FilledCondition(const workflows::Template& expression, std::vector<std::string> values) {
+    for (std::string& value : values) value.resize(base::WithoutLineBreak(value).size());
     return Fill(Language::Lua, expression, std::move(values), BareInCondition);
 }
 

@@ -199,6 +199,10 @@ TEST_P(DataTablesTest, ConditionsFollowTheColumnsType) {
         {R"("id","operator":"lte","value":"2")", "2 1"},
         {R"("name","operator":"contains","value":"A_")", "1"},
         {R"("name","operator":"equals","value":"axb")", "2"},
+        // As a script prints it.
+        {R"("name","operator":"equals","value":"axb\n")", "2"},
+        {R"("name","operator":"not_equals","value":"axb\n")", "3 1"},
+        {R"("name","operator":"contains","value":"x\n")", "2"},
         {R"("name","operator":"is_empty")", "4 3"},
         {R"("name","operator":"is_not_empty")", "2 1"},
         {R"("name","operator":"is_null")", "4"},

@@ -71,8 +71,16 @@ std::string Condition(const Operand& operand, const RowFilter& filter, const Row
     if (word == "is_empty") return fmt::format("({0}='' or {0} is null)", column);
     if (word == "is_not_empty") return column + "!=''";
     if (word == "contains") {
-        selection.values.emplace_back(selection.made.emplace_back(storage::Containing(filter.value)));
+        selection.values.emplace_back(
+            selection.made.emplace_back(storage::Containing(base::WithoutLineBreak(filter.value))));
         return fmt::format("lower({}) like lower(?) escape '!'", column);
+    }
+    if (operand.column.type == "string" && !base::Trim(filter.value).empty()) {
+        // What a script has printed equals what it looks like, in the condition and in the cell.
+        for (const char* ending : {"", "\n"})
+            selection.values.emplace_back(std::string_view(
+                selection.made.emplace_back(std::string(base::WithoutLineBreak(filter.value)) + ending)));
+        return column + (word == "equals" ? " in (?,?)" : " not in (?,?)");
     }
     // No cell equals a value that its column can't have, nor one that is missing, and none is greater or smaller.
     const bool is_time = operand.column.type == "datetime";
