@@ -38,6 +38,11 @@ std::optional<WorkflowData> ReadOldDocument(const Workflow& workflow) {
     }
 }
 
+bool IsCurrent(const Seen& seen, const Workflow& stored) {
+    return seen.version.value_or(stored.currentVersion) == stored.currentVersion &&
+           seen.enabled.value_or(stored.enabled) == stored.enabled;
+}
+
 Change SwitchOf(Workflow stored, std::string_view user) {
     const auto document = ReadOldDocument(stored);
     Change change{.before = stored,
@@ -144,18 +149,18 @@ Workflow WorkflowSaver::CreateWorkflow(std::string_view language, std::string_vi
 }
 
 Workflow WorkflowSaver::ModifyWorkflow(std::string_view language, std::string_view project, std::string_view user,
-                                       const WorkflowData& document, std::optional<std::int64_t> version) {
+                                       const WorkflowData& document, const Seen& seen) {
     auto [held, change] = Begin([&] {
         Workflow stored = GetOwn(project, document.workflowId);
         WorkflowData wanted = document;
-        if (version) wanted.enabled = stored.enabled;
-        return Replacement(std::move(stored), std::move(wanted), language, user, version);
+        if (seen.version) wanted.enabled = stored.enabled;
+        return Replacement(std::move(stored), std::move(wanted), language, user, seen);
     });
     return Save(std::move(held), std::move(change), "");
 }
 
 Change WorkflowSaver::Replacement(Workflow stored, WorkflowData document, std::string_view language,
-                                  std::string_view user, std::optional<std::int64_t> version) {
+                                  std::string_view user, const Seen& seen) {
     Change change{.oldDocument = ReadOldDocument(stored), .user = std::string(user), .language = std::string(language)};
     // It stays its author's, whoever saves it. The text keeps the name that it has, even if that author has left: else
     // the next save would add a version without a change.
@@ -163,7 +168,7 @@ Change WorkflowSaver::Replacement(Workflow stored, WorkflowData document, std::s
     change.after = MakeWorkflow(stored.project, author, std::move(document), types_);
     change.after->user = stored.user;
     // Who repeats a request, since its answer was lost, finds his own document there.
-    if (version && *version != stored.currentVersion && change.after->md5 != stored.md5) base::ThrowChanged();
+    if (!IsCurrent(seen, stored) && change.after->md5 != stored.md5) base::ThrowChanged();
     change.after->publishStatus = stored.publishStatus;
     change.after->isAiCreated = stored.isAiCreated;
     change.after->createAt = stored.createAt;
@@ -175,9 +180,11 @@ Change WorkflowSaver::Replacement(Workflow stored, WorkflowData document, std::s
 
 // Switching off is never refused, and asks nobody, whatever is stored.
 std::pair<state::LockHandle, Change> WorkflowSaver::BeginSwitch(std::string_view project, std::string_view user,
-                                                                std::int64_t id) {
+                                                                std::int64_t id, std::optional<std::int64_t> version) {
     auto begun = Begin([&] {
-        Change change = SwitchOf(GetOwn(project, id), user);
+        Workflow stored = GetOwn(project, id);
+        if (!IsCurrent({.version = version}, stored)) base::ThrowChanged();
+        Change change = SwitchOf(std::move(stored), user);
         if (change.IsLive()) Prepare(change);
         return change;
     });
@@ -200,9 +207,11 @@ bool WorkflowSaver::EnabledWorkflow(std::string_view project, std::string_view u
 }
 
 void WorkflowSaver::EnabledWorkflowWithStatus(std::string_view project, std::string_view user, std::int64_t id,
-                                              bool enabled) {
-    if (GetOwn(project, id).enabled == enabled) return;
-    auto [held, change] = BeginSwitch(project, user, id);
+                                              bool enabled, std::optional<std::int64_t> version) {
+    const Workflow stored = GetOwn(project, id);
+    if (!IsCurrent({.version = version}, stored)) base::ThrowChanged();
+    if (stored.enabled == enabled) return;
+    auto [held, change] = BeginSwitch(project, user, id, version);
     // Somebody else may have been quicker.
     if (change.after->enabled != enabled) return;
     Carry(std::move(held), {std::move(change)}, [](storage::Connection& connection, const Change& attempt) {
@@ -302,7 +311,7 @@ void WorkflowSaver::DeleteWorkflow(std::string_view project, std::string_view us
 }
 
 std::int64_t WorkflowSaver::RollbackWorkflowVersion(std::string_view project, std::string_view user, std::int64_t id,
-                                                    std::int64_t version) {
+                                                    std::int64_t version, const Seen& seen) {
     auto [held, change] = Begin([&] {
         Workflow stored = GetOwn(project, id);
         const auto old = workflows_.GetWorkflowVersion(id, version);
@@ -320,7 +329,7 @@ std::int64_t WorkflowSaver::RollbackWorkflowVersion(std::string_view project, st
         if (old->id <= std::strtoll(earlier.c_str(), nullptr, 10)) KeepFirstStart(document, types_);
         document.workflowId = id;
         document.enabled = stored.enabled;  // going back never switches a workflow on or off
-        return Replacement(std::move(stored), std::move(document), "", user);
+        return Replacement(std::move(stored), std::move(document), "", user, seen);
     });
     return Save(std::move(held), std::move(change), fmt::format("{}{}", kRollback, version)).currentVersion;
 }

@@ -15,6 +15,13 @@
 
 namespace workflows {
 
+// What a person sees of a workflow while changing it. If another version is stored by now, or the workflow was switched
+// on or off, the change throws base::kChanged. What is left out doesn't matter to the caller.
+struct Seen {
+    std::optional<std::int64_t> version;
+    std::optional<bool> enabled;
+};
+
 // The one way in which stored workflows change, all or nothing: the row, its version and everything that is bound to it
 // in one transaction. Documents have passed VerifyWorkflow.
 class WorkflowSaver final : public accounts::DataOwner {
@@ -28,14 +35,14 @@ public:
     Workflow CreateWorkflow(std::string_view language, std::string_view project, std::string_view user,
                             WorkflowData document);
     // Throws notExist, or permissionDenied for another project's workflow. With the version from which the document
-    // comes, it throws base::kChanged when somebody else has saved a newer one, and leaves the workflow on or off as it
-    // is.
+    // comes, it leaves the workflow on or off as it is.
     Workflow ModifyWorkflow(std::string_view language, std::string_view project, std::string_view user,
-                            const WorkflowData& document, std::optional<std::int64_t> version = {});
+                            const WorkflowData& document, const Seen& seen = {});
     // Switches it on or off and returns the new state.
     bool EnabledWorkflow(std::string_view project, std::string_view user, std::int64_t id);
     // The same for a caller who says which state it shall have.
-    void EnabledWorkflowWithStatus(std::string_view project, std::string_view user, std::int64_t id, bool enabled);
+    void EnabledWorkflowWithStatus(std::string_view project, std::string_view user, std::int64_t id, bool enabled,
+                                   std::optional<std::int64_t> version = {});
     // Switches off the workflows whose project no longer exists.
     void DisableOrphans();
     // Earlier versions registered the first of two starts of one kind. Where they have stored such a workflow, that
@@ -46,7 +53,7 @@ public:
     void DeleteWorkflow(std::string_view project, std::string_view user, const std::vector<std::int64_t>& ids);
     // Saves an old version again; returns the number that it has now.
     std::int64_t RollbackWorkflowVersion(std::string_view project, std::string_view user, std::int64_t id,
-                                         std::int64_t version);
+                                         std::int64_t version, const Seen& seen = {});
 
     // Those of people who aren't in the project any more. Whoever is disabled may come back, and keeps them.
     void PassOn(storage::Connection& connection) override;
@@ -57,10 +64,11 @@ private:
     Workflow GetOwn(std::string_view project, std::int64_t id);
     // Prepared, like all changes that `Begin` gets.
     Change Replacement(Workflow stored, WorkflowData document, std::string_view language, std::string_view user,
-                       std::optional<std::int64_t> version = {});
+                       const Seen& seen = {});
     template <class PrepareChange>
     std::pair<state::LockHandle, Change> Begin(PrepareChange prepare);
-    std::pair<state::LockHandle, Change> BeginSwitch(std::string_view project, std::string_view user, std::int64_t id);
+    std::pair<state::LockHandle, Change> BeginSwitch(std::string_view project, std::string_view user, std::int64_t id,
+                                                     std::optional<std::int64_t> version = {});
     Workflow Save(state::LockHandle held, Change change, std::string_view summary);
     template <class Write>
     std::vector<Change> Carry(state::LockHandle held, std::vector<Change> changes, Write write);

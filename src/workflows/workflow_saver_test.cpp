@@ -118,7 +118,7 @@ TEST_P(SavingTest, WhateverIsStoredCanBeSwitchedOffButNotOn) {
 TEST_P(SavingTest, ASaveThatNamesItsVersionReplacesNoNewerOneAndTurnsNoSwitch) {
     const std::int64_t id = Create("first");
     const auto save = [&](const std::string& name, std::int64_t version) {
-        return saver_->ModifyWorkflow("en", "p", "bob", Document(name, id), version);
+        return saver_->ModifyWorkflow("en", "p", "bob", Document(name, id), {.version = version});
     };
     saver_->EnabledWorkflow("p", "ann", id);
     const Workflow second = save("second", 1);

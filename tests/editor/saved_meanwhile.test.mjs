@@ -203,7 +203,7 @@ test("people choose the models of different providers at once", async () => {
   ]);
 });
 
-const conflict = () => page.getByRole("dialog", { name: "Somebody else has changed this workflow" });
+const conflict = () => page.getByRole("dialog", { name: /changed this workflow/ });
 const nameField = () => page.getByRole("textbox", { name: "Name", exact: true });
 
 test("a colleague who saves a workflow while a save is on its way isn't overruled, nor asked about later", async () => {
@@ -240,7 +240,7 @@ test("changes to a workflow that the canvas doesn't show count, too", async () =
     await workflows.change(id, (stored) => ({ ...stored, ...change }));
     await press(page, "Save");
     await expectVisible(conflict().getByText(words));
-    await press(conflict(), "Take their version");
+    await press(conflict(), "Take the newer version");
     await isSaved(page);
   }
 

@@ -1,24 +1,32 @@
 // No work is lost, and nobody's is overwritten unasked.
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { administrator } from "../api/people.mjs";
+import { administrator, colleague, query } from "../api/people.mjs";
 import { expectGone, expectVisible, signIn, withEditor } from "./browser.mjs";
 import { card, isSaved, openMenu, start, step, workflowsOf } from "./drawing.mjs";
 
 let server;
 let page;
 let workflows;
+// The same project, as a colleague changes it.
+let theirs;
 
 withEditor(async (given) => {
   server = given.server;
-  workflows = workflowsOf(await administrator(server));
+  const admin = await administrator(server);
+  workflows = workflowsOf(admin);
+  const bob = await colleague(server, admin, "bob");
+  const [{ uuid }] = (await admin.post("/v1/project/list")).list;
+  query(server, `insert into project_member (project_uuid, member, permission) values ('${uuid}', 'bob', 'write')`);
+  bob.headers.Project = uuid;
+  theirs = workflowsOf(bob);
   page = await given.browser.administrator();
   page.on("dialog", (question) => question.accept());
 });
 
 const button = (name) => page.getByRole("button", { name, exact: true });
 const nameField = (window = page) => window.getByRole("textbox", { name: "Name", exact: true });
-const conflict = () => page.getByRole("dialog", { name: "Somebody else has changed this workflow" });
+const conflict = () => page.getByRole("dialog", { name: /changed this workflow/ });
 const waiting = (interval) => [start("Pause"), step("Pause", [1, 0], [], "interval", { interval })];
 
 // The server does what it is asked, and its answer never arrives.
@@ -53,9 +61,18 @@ test("a save whose answer was lost makes neither a second workflow nor a conflic
 
 test("a colleague's change is shown before it is overwritten, and their switch stays as they set it", async () => {
   const id = await workflows.open(page, waiting(1));
-  await workflows.post("enabled", { id });
-  await nameField().fill("Mine");
-  assert.equal((await workflows.saved(page)).enabled, true);
+  for (const enabled of [true, false]) {
+    await workflows.post("enabled", { id, enabled });
+    await nameField().fill(`Mine while ${enabled}`);
+    await button("Save").click();
+    const question = page.getByRole("dialog", { name: `This workflow is ${enabled ? "on" : "off"} by now` });
+    await expectVisible(question);
+    assert.notEqual((await workflows.stored(id)).name, `Mine while ${enabled}`);
+    await question.getByRole("button", { name: "Save anyway" }).click();
+    await isSaved(page);
+    const { name, enabled: isOn } = await workflows.stored(id);
+    assert.deepEqual([name, isOn], [`Mine while ${enabled}`, enabled]);
+  }
 
   const note = { id: "note", x: 0, y: 200, width: 200, height: 100, content: "Theirs", color: "" };
   await workflows.change(id, (stored) => ({ ...stored, stickyNotes: [note] }));
@@ -72,6 +89,54 @@ test("a colleague's change is shown before it is overwritten, and their switch s
   assert.deepEqual([name, apps[1].parameters.interval], ["Mine again", 1]);
 });
 
+test("what goes live, or gives way to an older version, is what the page shows", async () => {
+  const id = await workflows.open(page, waiting(1));
+  const live = page.getByRole("switch", { name: "Workflow is on" });
+  const isOn = async () => (await workflows.stored(id)).enabled;
+  await theirs.change(id, (stored) => ({ ...stored, apps: waiting(60) }));
+  await live.press("Space");
+  await expectVisible(conflict().getByText("Saved by bob"));
+  await expectVisible(conflict().getByText("Seconds (1 → 60)"));
+  assert.deepEqual([await isOn(), await button("Save mine instead").count()], [false, 0]);
+  await button("Take the newer version").click();
+  await expectGone(conflict());
+  await live.press("Space");
+  await expectVisible(page.getByText("The workflow is on."));
+  assert.equal(await isOn(), true);
+
+  await openMenu(page, "Versions");
+  await page.getByRole("button", { name: /^Version 1/ }).click();
+  await theirs.change(id, (stored) => ({ ...stored, apps: waiting(99) }));
+  await button("Go back to this version").click();
+  await page.getByRole("dialog").getByRole("button", { name: "Go back to this version" }).click();
+  await expectVisible(conflict().getByText("Seconds (60 → 99)"));
+  assert.equal((await workflows.stored(id)).apps[1].parameters.interval, 99);
+  await button("Take the newer version").click();
+});
+
+test("nodes that a colleague has moved are there at once, and nobody is asked about them", async () => {
+  const id = await workflows.open(page, waiting(1));
+  const move = (name, positions) =>
+    theirs.change(id, ({ apps, ...stored }) => ({
+      ...stored,
+      apps: apps.map((node) => (node.name === name ? { ...node, positions } : node)),
+    }));
+  await card(page, "Pause").press("ArrowDown");
+  await move("Begin", [-400, 80]);
+  const { named } = await workflows.saved(page);
+  assert.deepEqual(
+    [named.Begin.positions, named.Pause.positions],
+    [
+      [-400, 80],
+      [324, 10],
+    ],
+  );
+  await move("Pause", [500, 0]);
+  await page.getByRole("switch", { name: "Workflow is on" }).press("Space");
+  await expectVisible(page.getByText("The workflow is on."));
+  await isSaved(page);
+});
+
 test("work from before the session ended comes back, and doesn't overwrite what was saved meanwhile", async () => {
   const id = await workflows.open(page, waiting(1));
   await card(page, "Pause").press("ArrowDown");
@@ -85,7 +150,7 @@ test("work from before the session ended comes back, and doesn't overwrite what 
   await expectVisible(page.getByText("Here are your changes from last time."));
   await button("Save").click();
   await expectVisible(conflict().getByText("Seconds (1 → 7)"));
-  await button("Take their version").click();
+  await button("Take the newer version").click();
   await isSaved(page);
   await button("Undo").click();
   assert.deepEqual((await workflows.saved(page)).named.Pause.positions, [324, 10]);
@@ -212,7 +277,7 @@ test("a difference shows the old and the new value, of long code the changed lin
     "rate = 19",
   ]);
   assert.deepEqual(await conflict().locator("del, ins").allTextContents(), ["old", "new", "16", "19"]);
-  await button("Take their version").click();
+  await button("Take the newer version").click();
 });
 
 test("a cron expression that the server refuses is explained in the editor's words", async () => {

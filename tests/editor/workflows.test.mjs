@@ -97,7 +97,7 @@ test("a run is followed further after the server couldn't tell how it stands", a
   await expectVisible(node(admin, "Begin").getByRole("img", { name: "Done" }));
 });
 
-test("two people who change one workflow are told of each other", async () => {
+test("whoever changes one workflow in two windows is told so", async () => {
   const address = await openWorkflow(admin, "Shared");
   const other = await admin.context().newPage();
   await other.goto(address);
@@ -109,9 +109,9 @@ test("two people who change one workflow are told of each other", async () => {
 
   await rename(admin, "Shared by two");
   await save(admin);
-  const dialog = admin.getByRole("dialog", { name: "Somebody else has changed this workflow" });
+  const dialog = admin.getByRole("dialog", { name: "You have changed this workflow elsewhere" });
   await expectVisible(dialog.getByText("“Wait” was added"));
-  await dialog.getByRole("button", { name: "Take their version" }).click();
+  await dialog.getByRole("button", { name: "Take the newer version" }).click();
   await expectVisible(node(admin, "Wait"));
 });
 

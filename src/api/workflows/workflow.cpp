@@ -16,6 +16,7 @@
 #include "api/workflows/source.h"
 #include "api/workflows/trigger_url.h"
 #include "base/log/log.h"
+#include "chat/messages/run_chats.h"
 #include "config/settings.h"
 #include "runs/runs.h"
 #include "triggers/daemons/daemon.h"
@@ -60,17 +61,19 @@ struct RunRequest {
 };
 BOOST_DESCRIBE_STRUCT(RunRequest, (), (id, data))
 
-// Beside a document: the `currentVersion` from which it comes.
+// Beside a document: the `currentVersion` from which it comes, and whether the workflow was on then.
 struct Origin {
     std::optional<std::int64_t> version;
+    std::optional<bool> wasEnabled;
 };
-BOOST_DESCRIBE_STRUCT(Origin, (), (version))
+BOOST_DESCRIBE_STRUCT(Origin, (), (version, wasEnabled))
 
 struct WantedState {
     std::int64_t id = 0;
-    std::optional<bool> enabled;  // without it, the switch turns
+    std::optional<bool> enabled;          // without it, the switch turns
+    std::optional<std::int64_t> version;  // the `currentVersion` that the caller has seen
 };
-BOOST_DESCRIBE_STRUCT(WantedState, (), (id, enabled))
+BOOST_DESCRIBE_STRUCT(WantedState, (), (id, enabled, version))
 
 struct Created {
     std::int64_t id = 0;
@@ -157,7 +160,7 @@ void WorkflowApi::RegisterChanges(Routes& routes) {
                     const WorkflowData document = Read(caller, request);
                     const Workflow saved = WithErrorMessage([&] {
                         return saver_.ModifyWorkflow(caller.lang, caller.project, caller.user, document,
-                                                     origin.version);
+                                                     {.version = origin.version, .enabled = origin.wasEnabled});
                     });
                     json::Object answer;
                     if (origin.version) answer = {{"currentVersion", saved.currentVersion}, {"enabled", saved.enabled}};
@@ -183,7 +186,8 @@ void WorkflowApi::RegisterChanges(Routes& routes) {
     routes.Post("/workflow/enabled", Right::Write, [this](const Caller& caller, const WantedState& request) {
         if (workflows_.GetWorkflowProjectById(request.id) != caller.project) throw base::Error(kPermissionDenied);
         if (request.enabled)
-            saver_.EnabledWorkflowWithStatus(caller.project, caller.user, request.id, *request.enabled);
+            saver_.EnabledWorkflowWithStatus(caller.project, caller.user, request.id, *request.enabled,
+                                             request.version);
         else saver_.EnabledWorkflow(caller.project, caller.user, request.id);
         return Ok();
     });
@@ -290,11 +294,15 @@ void WorkflowApi::RegisterRuns(Routes& routes) {
                     if (!workflow.enabled) throw base::Error("requestError.workflowNotEnabled", "workflow is disabled");
                     if (const auto& start = types_.Traits(workflow.triggerApp); !start.api || !start.callerWaits)
                         return reply.Send(Ok(Started{WithErrorMessage([&] {
+                            const runs::ParentRun source = SourceOf(request.headers);
+                            std::string data = *run.data;
+                            if (caller.byStranger.value_or(false))
+                                data = chats_.WithRealSender(caller.project, source.uid, workflow.triggerApp, data);
                             return runs_.CreateExecution({.kind = runs::StartKind::Trigger,
                                                           .workflow = runs::StoredWorkflow(workflow),
-                                                          .data = *run.data,
+                                                          .data = std::move(data),
                                                           .byStranger = caller.byStranger,
-                                                          .parent = SourceOf(request.headers)});
+                                                          .parent = source});
                         })}));
 
                     // An agent looks for the steps that have failed.

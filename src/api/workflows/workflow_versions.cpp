@@ -26,6 +26,13 @@ struct VersionRequest {
 };
 BOOST_DESCRIBE_STRUCT(VersionRequest, (), (workflowId, version))
 
+// Beside the version to which somebody goes back: what that person sees of the workflow.
+struct SeenWorkflow {
+    std::optional<std::int64_t> currentVersion;
+    std::optional<bool> wasEnabled;
+};
+BOOST_DESCRIBE_STRUCT(SeenWorkflow, (), (currentVersion, wasEnabled))
+
 struct ListedVersion : workflows::WorkflowVersion {
     // What the summary says when this server has written it.
     bool isFirst = false;
@@ -66,14 +73,16 @@ void WorkflowVersionsApi::Register(Routes& routes) {
         return Ok(answer);
     });
 
-    routes.Post(
-        "/workflow/version/rollback", Right::Write, [this](const Caller& caller, const VersionRequest& request) {
-            CheckVersionWorkflow(caller, request.workflowId);
-            const std::int64_t version = WithErrorMessage([&] {
-                return saver_.RollbackWorkflowVersion(caller.project, caller.user, request.workflowId, request.version);
-            });
-            return Ok(json::Object{{"newVersion", version}});
-        });
+    routes.Post("/workflow/version/rollback", Right::Write,
+                [this](const Caller& caller, const VersionRequest& request, const SeenWorkflow& seen) {
+                    CheckVersionWorkflow(caller, request.workflowId);
+                    const std::int64_t version = WithErrorMessage([&] {
+                        return saver_.RollbackWorkflowVersion(
+                            caller.project, caller.user, request.workflowId, request.version,
+                            {.version = seen.currentVersion, .enabled = seen.wasEnabled});
+                    });
+                    return Ok(json::Object{{"newVersion", version}});
+                });
 }
 
 void WorkflowVersionsApi::CheckVersionWorkflow(const Caller& caller, std::int64_t workflow_id) {

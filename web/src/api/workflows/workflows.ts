@@ -30,6 +30,12 @@ export interface Version {
   createAt: string;
 }
 
+// What a page shows of a workflow: its version, and whether it is on. A change is refused if either is another one by now.
+export interface Seen {
+  version: number;
+  enabled: boolean;
+}
+
 interface Created {
   id: number;
   enabled: boolean;
@@ -55,11 +61,16 @@ export const fetchStartProblem = async (id: number) =>
 export const fetchWorkflow = (id: number, project?: string) =>
   read<Workflow & { currentVersion: number }>("workflow/get", { body: { id }, project });
 export const createWorkflow = (workflow: Workflow) => call<Created>("workflow/create", { body: workflow });
-// Replaces that version and no newer one, and leaves the workflow on or off as it is. "patient": it has code that the
+// Replaces only what the person has seen, and leaves the workflow on or off as it is. "patient": it has code that the
 // server compiles before it answers.
-export const modifyWorkflow = (workflow: Workflow, version: number, patient: boolean) =>
-  call<{ currentVersion: number; enabled: boolean }>("workflow/modify", { body: { ...workflow, version }, patient });
-export const turnWorkflow = (id: number, on: boolean) => call("workflow/enabled", { body: { id, enabled: on } });
+export const modifyWorkflow = (workflow: Workflow, { version, enabled: wasEnabled }: Seen, patient: boolean) =>
+  call<{ currentVersion: number; enabled: boolean }>("workflow/modify", {
+    body: { ...workflow, version, wasEnabled },
+    patient,
+  });
+// With a version, it is refused if a newer one is stored.
+export const turnWorkflow = (id: number, on: boolean, version?: number) =>
+  call("workflow/enabled", { body: { id, enabled: on, version } });
 export const deleteWorkflows = (ids: number[]) => call("workflow/delete", { body: { ids } });
 // Starts it by hand, whether it is on or off.
 export const runWorkflow = (id: number) => call("workflow/run", { body: { id } });
@@ -79,5 +90,7 @@ export const listVersions = (workflowId: number, { limit, offset }: Pick<Query, 
   read<Page<Version>>("workflow/version/list", { body: { workflowId, limit, offset } });
 export const fetchVersion = async (workflowId: number, version: number): Promise<Workflow> =>
   JSON.parse((await read<{ apps: string }>("workflow/version/get", { body: { workflowId, version } })).apps);
-export const rollBack = (workflowId: number, version: number) =>
-  call<{ newVersion: number }>("workflow/version/rollback", { body: { workflowId, version } });
+export const rollBack = (workflowId: number, version: number, { version: currentVersion, enabled: wasEnabled }: Seen) =>
+  call<{ newVersion: number }>("workflow/version/rollback", {
+    body: { workflowId, version, currentVersion, wasEnabled },
+  });

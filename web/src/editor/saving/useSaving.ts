@@ -1,18 +1,25 @@
 import { computed, ref, shallowRef } from "vue";
-import { isRefusal } from "../../api/call";
+import { isMissing, isRefusal } from "../../api/call";
 import { isOutdated } from "../../api/versions";
 import {
   createWorkflow,
   fetchVersion,
   fetchWorkflow,
+  listVersions,
   listWorkflows,
   modifyWorkflow,
+  rollBack,
   turnWorkflow,
+  type Seen,
 } from "../../api/workflows/workflows";
+import { asked } from "../../forms/confirm";
+import { mayCreateAnew } from "../../forms/storing";
 import { session } from "../../session/session";
+import { t } from "../../state/language";
 import { compare, isSame, type Difference } from "../../workflow/changes/difference";
 import type { Workflow } from "../../workflow/document";
 import { spread } from "../../workflow/drawing/layout";
+import { placeLike } from "../../workflow/drawing/placing";
 import { isCompiled } from "../../workflow/nodeTypes";
 import type { Editor } from "../state/useEditor";
 import { useDraft } from "./useDraft";
@@ -24,6 +31,9 @@ export interface Stored {
 
 export interface Conflict extends Stored {
   differences: Difference[];
+  // The names of those who have saved it. Nobody's when it was only the person at this page.
+  authors: string[];
+  isOwn: boolean;
 }
 
 export async function fetchStored(id: number, project?: string): Promise<Stored> {
@@ -60,15 +70,58 @@ export function useSaving(editor: Editor, openedVersion: number) {
     return 0;
   }
 
-  // Null when the newer version is our own, or differs in nothing.
-  async function findConflict(): Promise<Conflict | null> {
-    const stored = await fetchStored(workflowId.value);
-    enabled.value = stored.workflow.enabled;
+  // Null when the newer version is our own, or when others have only moved nodes: these then stand there here, too.
+  async function findConflict(stored: Stored): Promise<Conflict | null> {
     const origin = await fetchOrigin();
-    if (!isOurs(stored.workflow) && !isSame(origin, stored.workflow))
-      return { ...stored, differences: compare(origin, stored.workflow) };
+    if (!isOurs(stored.workflow)) {
+      if (!isSame(placeLike(origin, stored.workflow), stored.workflow))
+        return { ...stored, differences: compare(origin, stored.workflow), ...(await findAuthors()) };
+      const placed = placeLike(workflow.value, stored.workflow, origin);
+      if (!changed.value) saved.value = placed;
+      history.change(placed);
+    }
     version.value = stored.version;
     return null;
+  }
+
+  async function findAuthors(): Promise<Pick<Conflict, "authors" | "isOwn">> {
+    const { list } = await listVersions(workflowId.value, { limit: 20, offset: 0 });
+    const all = new Set(list?.filter((each) => each.version > version.value).map(({ createdBy }) => createdBy));
+    const isOwn = all.delete(session.me?.user ?? "") && all.size === 0;
+    return { authors: [...all].filter(Boolean), isOwn };
+  }
+
+  // Somebody may have switched it since this page was opened. False when the person wants to look at that first.
+  async function acceptsSwitch(on: boolean): Promise<boolean> {
+    if (on === enabled.value) return true;
+    enabled.value = on;
+    if (on && (await hold("save"))) return false;
+    return asked({
+      title: t(on ? "conflict.is_on" : "conflict.is_off"),
+      text: t(on ? "conflict.is_on_text" : "conflict.is_off_text"),
+      action: t("workflows.unready_save"),
+      harmless: true,
+    });
+  }
+
+  // After a refusal, because the server has something else than this page shows. True when it may be tried again.
+  async function catchUp(): Promise<boolean> {
+    const stored = await fetchStored(workflowId.value);
+    conflict.value = await findConflict(stored);
+    if (!conflict.value) return acceptsSwitch(stored.workflow.enabled);
+    enabled.value = stored.workflow.enabled;
+    return false;
+  }
+
+  // Changes the workflow that this page shows. False when it is another one by now: then there is a question first.
+  async function changeShown(work: (seen: Seen) => Promise<unknown>): Promise<boolean> {
+    try {
+      await work({ version: version.value, enabled: enabled.value });
+      return true;
+    } catch (error) {
+      if (!isOutdated(error)) throw error;
+      return (await catchUp()) && changeShown(work);
+    }
   }
 
   async function fetchOrigin(): Promise<Workflow> {
@@ -96,7 +149,7 @@ export function useSaving(editor: Editor, openedVersion: number) {
       if (workflowId.value)
         ({ currentVersion: version.value, enabled: enabled.value } = await modifyWorkflow(
           document,
-          version.value,
+          { version: version.value, enabled: enabled.value },
           isSlow,
         ));
       else {
@@ -104,15 +157,24 @@ export function useSaving(editor: Editor, openedVersion: number) {
         version.value = 1;
       }
     } catch (error) {
-      if (isOutdated(error)) {
-        conflict.value = await findConflict();
-        return !conflict.value && store(sent);
-      }
+      if (isOutdated(error)) return (await catchUp()) && store(workflow.value);
+      if (workflowId.value && isMissing(error)) return storeAnew(sent);
       if (isRefusal(error, "unreachable")) unconfirmed.push(sent);
       else if (workflowId.value && (await hasArrived(sent).catch(() => false))) saved.value = sent;
       throw error;
     }
     unconfirmed.length = 0;
+    saved.value = sent;
+    return true;
+  }
+
+  // Somebody has deleted it. As a new one it is off, so that nothing starts that they wanted to end.
+  async function storeAnew(sent: Workflow): Promise<boolean> {
+    if (!(await mayCreateAnew())) return false;
+    const created = await createWorkflow({ ...sent, workflowId: 0, uid: "", enabled: false, project });
+    version.value = 1;
+    enabled.value = created.enabled;
+    workflowId.value = created.id;
     saved.value = sent;
     return true;
   }
@@ -124,13 +186,6 @@ export function useSaving(editor: Editor, openedVersion: number) {
     return held.value !== undefined;
   }
 
-  // Only for a faulty workflow it matters whether others have switched it on meanwhile.
-  async function isLive(): Promise<boolean> {
-    if (workflowId.value && editor.problems.value.size > 0)
-      enabled.value = (await fetchWorkflow(workflowId.value)).enabled;
-    return enabled.value;
-  }
-
   // False when there is a question first: `conflict` or `held` says which.
   async function save({ despiteFaults = false } = {}): Promise<boolean> {
     if (busy.value) return false;
@@ -138,7 +193,7 @@ export function useSaving(editor: Editor, openedVersion: number) {
     try {
       conflict.value = null;
       workflowId.value ||= await findUnconfirmed();
-      if (!despiteFaults && (await isLive()) && (await hold("save"))) return false;
+      if (!despiteFaults && enabled.value && (await hold("save"))) return false;
       return await store(workflow.value);
     } finally {
       busy.value = false;
@@ -157,14 +212,20 @@ export function useSaving(editor: Editor, openedVersion: number) {
     conflict.value = null;
   }
 
-  const reload = async () => take(await fetchStored(workflowId.value));
-
-  async function turn(on: boolean) {
-    await turnWorkflow(workflowId.value, on);
-    enabled.value = on;
+  // Switching off is never refused.
+  async function turn(on: boolean): Promise<boolean> {
+    const done = await changeShown((seen) => turnWorkflow(workflowId.value, on, on ? seen.version : undefined));
+    if (done) enabled.value = on;
+    return done;
   }
 
-  return { changed, busy, version, conflict, held, draft, hold, save, overrule, take, reload, turn };
+  async function goBack(to: number): Promise<boolean> {
+    const done = await changeShown((seen) => rollBack(workflowId.value, to, seen));
+    if (done) take(await fetchStored(workflowId.value));
+    return done;
+  }
+
+  return { changed, busy, version, conflict, held, draft, hold, save, overrule, take, turn, goBack };
 }
 
 export type Saving = ReturnType<typeof useSaving>;

@@ -22,6 +22,16 @@ function shift(workflow: Workflow, wayOf: (id: string) => Point | undefined): Wo
 export const move = (workflow: Workflow, ids: Set<string>, by: Point): Workflow =>
   shift(workflow, (id) => (ids.has(id) ? by : undefined));
 
+// Puts nodes and notes where they stand in another document, but for those that were moved since `before`.
+export function placeLike(workflow: Workflow, other: Workflow, before = workflow): Workflow {
+  const [here, there, old] = [workflow, other, before].map((each) => boxesOf(each));
+  return shift(workflow, (id) => {
+    const [box, wanted, was] = [here, there, old].map((boxes) => boxes.get(id));
+    if (!box || !wanted || box.x !== was?.x || box.y !== was.y) return undefined;
+    return { x: wanted.x - box.x, y: wanted.y - box.y };
+  });
+}
+
 // Lines them up at the left ("x") or at the top ("y"). Those that would cover each other are moved along the line.
 export function align(workflow: Workflow, ids: Set<string>, axis: "x" | "y"): Workflow {
   const [along, size] = axis === "x" ? (["y", "height"] as const) : (["x", "width"] as const);
