@@ -65,10 +65,10 @@ async function runAll(...nodes) {
 let mails = 0;
 // How each node that reads a file gets at what this setting names, with `name` among the run's data.
 const readers = {
-  mail: async (path, name) => {
+  mail: async (path) => {
     const to = `reader${++mails}@example.com`;
     const ask = { cred: creds.smtp, title: "Read", type: "any", members: [to], attachments: [path], timeout: 1 };
-    await tryNode(owner, "email-approval", ask, { name });
+    await tryNode(owner, "email-approval", ask);
     const mail = post.mails.find(({ recipient }) => recipient === to);
     return String(mail?.attachments[0]?.content);
   },
@@ -190,17 +190,25 @@ test("data name files of the project, but neither the server's own nor somebody 
     [note, "", note],
   ];
   const wrong = [];
-  const look = async (reader, [written, name, content]) => {
-    const got = await readers[reader](written.replace("{}", data), name);
-    const isRight = content ? got === content : /^undefined$|named by the data|belongs to the server/.test(got);
-    if (!isRight) wrong.push([reader, written, name, got]);
-  };
   const cases = [...closed, ...open];
-  // Each mail waits a second for its answer.
-  const mailed = Promise.all(cases.map((each) => look("mail", each)));
-  for (const each of cases) for (const reader of ["dropbox", "telegram"]) await look(reader, each);
-  await mailed;
+  for (const [written, name, content] of cases)
+    for (const reader of ["dropbox", "telegram"]) {
+      const got = await readers[reader](written.replace("{}", data), name);
+      const isRight = content ? got === content : /^undefined$|named by the data|belongs to the server/.test(got);
+      if (!isRight) wrong.push([reader, written, name, got]);
+    }
   assert.deepEqual(wrong, []);
+
+  const attachments = cases.map(([written], at) => written.replace("{}", `{{start.output.0.name.${at}}}`));
+  const ask = { cred: creds.smtp, title: "Read", type: "any", members: ["all@example.com"], attachments, timeout: 3 };
+  const { output } = await tryNode(owner, "email-approval", ask, { name: cases.map(([, name]) => name) });
+  assert.equal(output.MissingAttachments.length, closed.length);
+  const mail = post.mails.find(({ recipient }) => recipient === "all@example.com");
+  assert.deepEqual(
+    mail.attachments.map(({ content }) => String(content)),
+    open.map(([, , content]) => content),
+  );
+
   for (const [written, name] of [
     [join(outside, "a.txt"), ""],
     [`${outside}/${data}`, "a.txt"],

@@ -19,6 +19,11 @@ std::string_view Trim(std::string_view text) {
     return text.substr(first, text.find_last_not_of(kWhiteSpace) - first + 1);
 }
 
+std::string_view WithoutLineBreak(std::string_view text) {
+    if (text.ends_with('\n')) text.remove_suffix(text.ends_with("\r\n") ? 2 : 1);
+    return text;
+}
+
 std::string Lower(std::string_view text) {
     std::string lower(text);
     for (char& letter : lower) letter = Lower(letter);

@@ -7,6 +7,8 @@ namespace base {
 
 // Without the white space at both ends.
 std::string_view Trim(std::string_view text);
+// Without one line break at its end, which all has that a script prints.
+std::string_view WithoutLineBreak(std::string_view text);
 // Lowers A to Z and leaves everything else as it is.
 std::string Lower(std::string_view text);
 // Whether the two are equal, ignoring ASCII case.

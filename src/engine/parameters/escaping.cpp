@@ -143,7 +143,7 @@ std::string FillUrl(const Template& text, const std::vector<std::string>& values
             url += piece.text;
             continue;
         }
-        const std::string& value = *next++;
+        const std::string_view value = base::WithoutLineBreak(*next++);
         const std::size_t begin = url.size();
         switch (PartOf(url, value, rest)) {
             case UrlPart::Beginning: url += value; break;

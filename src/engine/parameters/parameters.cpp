@@ -260,6 +260,26 @@ std::string_view ForLog(const Definition::Node& node, std::string_view text) {
     return has_secret ? "*** (not logged: the node's settings hold a secret)" : text;
 }
 
+json::Object WithVariables(json::Object settings, const std::string& project, accounts::EnvVars& environment) {
+    const auto fill = [&](json::Value& value) {
+        if (!value.is_string()) return;
+        const Template text = workflows::ParseTemplate(value.get_string());
+        std::vector<std::string> values;
+        for (const Template::Piece& piece : text.pieces)
+            if (piece.isExpression)
+                values.push_back(piece.text.starts_with(kEnvironment)
+                                     ? environment.GetEnvVarFromCache(project, piece.text.substr(kEnvironment.size()))
+                                     : "");
+        if (!values.empty()) value = Fill(text, std::move(values), {});
+    };
+    for (auto& setting : settings) {
+        fill(setting.value());
+        if (json::Array* const list = setting.value().if_array())
+            for (json::Value& element : *list) fill(element);
+    }
+    return settings;
+}
+
 bool ReadsEnvironment(const Template& text) { return Reads(text, kEnvironment); }
 
 bool HasText(const json::Value& setting, const std::function<bool(const Template&)>& is_wanted) {

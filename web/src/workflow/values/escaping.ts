@@ -115,7 +115,8 @@ function partOfUrl(value: string, { filled, after }: Place) {
   return value.startsWith("/") ? "path" : "host";
 }
 
-function inUrl(value: string, place: Place): string {
+function inUrl(given: string, place: Place): string {
+  const value = given.replace(/\r?\n$/, ""); // which all has that a script prints
   const part = partOfUrl(value, place);
   if (part === "beginning") return value;
   if (part === "whole query") return value.replaceAll("#", "%23");
