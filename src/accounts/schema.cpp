@@ -53,6 +53,12 @@ storage::Layout ProjectMember::Table() {
             .indexed = {"project_uuid", "member"}};
 }
 
+storage::Layout RemovedMember::Table() {
+    return {.table = "removed_member",
+            .lengths = {{"project_uuid", 64}, {"member", 100}},
+            .indexed = {"project_uuid", "member"}};
+}
+
 storage::Layout ApiKey::Table() {
     return {.table = "api_key",
             .lengths = {{"project", 100}, {"user", 100}, {"name", 200}, {"secret_id", 64}, {"secret_key", 128}},
@@ -100,7 +106,13 @@ storage::Layout IpRateLimit::Table() { return {.table = "ip_rate_limit", .length
 storage::Layout Message::Table() {
     return {
         .table = "message",
-        .lengths = {{"user", 128}, {"project", 128}, {"title", 1024}, {"md5", 32}, {"msg_type", 255}, {"date", 64}},
+        .lengths = {{"user", 128},
+                    {"project", 128},
+                    {"title", 1024},
+                    {"md5", 32},
+                    {"msg_type", 255},
+                    {"date", 64},
+                    {"sender", 100}},
         .indexed = {"project"},
         .indexes = {storage::Unique("message_uniq", {"user", "md5", "date"}), {"message_status", {"user", "status"}}},
         .uniqueIds = true};
@@ -108,10 +120,10 @@ storage::Layout Message::Table() {
 
 std::vector<storage::Table> Tables() {
     using storage::TableOf;
-    return {TableOf<User>(),        TableOf<DeletedUser>(), TableOf<Project>(), TableOf<ProjectMember>(),
-            TableOf<ApiKey>(),      TableOf<Role>(),        TableOf<Menu>(),    TableOf<RoleMenu>(),
-            TableOf<EnvVariable>(), TableOf<IpRateLimit>(), TableOf<Config>(),  TableOf<Credential>(),
-            TableOf<Message>()};
+    return {TableOf<User>(),          TableOf<DeletedUser>(), TableOf<Project>(),     TableOf<ProjectMember>(),
+            TableOf<RemovedMember>(), TableOf<ApiKey>(),      TableOf<Role>(),        TableOf<Menu>(),
+            TableOf<RoleMenu>(),      TableOf<EnvVariable>(), TableOf<IpRateLimit>(), TableOf<Config>(),
+            TableOf<Credential>(),    TableOf<Message>()};
 }
 
 }  // namespace accounts

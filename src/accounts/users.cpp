@@ -126,23 +126,33 @@ Page<User> Users::GetUserList(std::string_view keyword, std::int64_t limit, std:
     return FindPage(databases_.Main(), std::string(kMatching), limit, offset, !with_disabled, pattern, pattern);
 }
 
-Page<User> Users::SearchProjectMembers(std::string_view project, std::string_view keyword, std::int64_t limit,
-                                       std::int64_t offset) {
+Page<User> Users::SearchUsersToAsk(std::string_view project, std::string_view keyword, std::int64_t limit,
+                                   std::int64_t offset) {
     const std::string pattern = storage::Containing(keyword);
     return FindPage(databases_.Main(),
-                    std::string(kMatching) + " and name in (select member from project_member where project_uuid=?)",
-                    limit, offset, true, pattern, pattern, project);
+                    std::string(kMatching) +
+                        " and name not in (select member from removed_member where project_uuid=?) "
+                        "and (? or name in (select member from project_member where project_uuid=?))",
+                    limit, offset, true, pattern, pattern, project, !flag_.isCloudQuenriftHost, project);
 }
 
-std::vector<std::string> Users::GetTelegramIdsByNames(const std::vector<std::string>& names) {
-    if (names.empty()) return {};
-    return databases_.Main().Read([&](storage::Connection& connection) {
-        std::vector<std::string> ids;
-        for (const std::string& name : names)
-            if (auto user = connection.Find<User>("where name=? and enabled=?", name, true))
-                ids.push_back(std::move(user->telegramId));
-        return ids;
-    });
+std::optional<User> Users::GetUserFor(std::string_view project, std::string_view name) {
+    auto user = GetUser(name);
+    return user && user->enabled && !projects_.HasRemoved(project, user->name) ? std::move(user) : std::nullopt;
+}
+
+std::optional<User> Users::GetUserToAsk(std::string_view project, std::string_view name) {
+    auto user = GetUserFor(project, name);
+    if (!user || GetSilencedProjects(databases_, user->name).find(project) != std::string::npos) return std::nullopt;
+    const bool is_stranger = flag_.isCloudQuenriftHost && !projects_.GetProjectMemberRow(project, user->name);
+    return is_stranger ? std::nullopt : std::move(user);
+}
+
+std::vector<std::string> Users::GetTelegramIdsByNames(std::string_view project, const std::vector<std::string>& names) {
+    std::vector<std::string> ids;
+    for (const std::string& name : names)
+        if (auto user = GetUserFor(project, name)) ids.push_back(std::move(user->telegramId));
+    return ids;
 }
 
 bool Users::IsAdministrator(std::string_view name) {
@@ -229,6 +239,7 @@ void Users::DeleteUser(const std::vector<std::int64_t>& ids) {
             if (!user || !IsDeletable(user->name)) continue;
             projects_.DeleteProjectsOf(connection, user->name);
             connection.Delete<ProjectMember>("where member=?", user->name);
+            connection.Delete<RemovedMember>("where member=?", user->name);
             connection.Delete<User>("where id=?", id);
             DeletedUser deleted{.name = user->name};
             connection.Insert(deleted);

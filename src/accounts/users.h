@@ -52,10 +52,16 @@ public:
     // Enabled accounts whose name or nickname contains the keyword, whatever its case; the others only on request.
     Page<User> GetUserList(std::string_view keyword, std::int64_t limit, std::int64_t offset,
                            bool with_disabled = false);
-    Page<User> SearchProjectMembers(std::string_view project, std::string_view keyword, std::int64_t limit,
-                                    std::int64_t offset);
-    // One entry for each enabled account found, empty for one without a binding.
-    std::vector<std::string> GetTelegramIdsByNames(const std::vector<std::string>& names);
+    // The account with this name, for a project whose workflow names it: nothing while it is disabled, or once the
+    // project has removed it.
+    std::optional<User> GetUserFor(std::string_view project, std::string_view name);
+    // The same for somebody whom a workflow asks: nothing, too, while the project is deserted. On the hosted service,
+    // people of other projects are strangers.
+    std::optional<User> GetUserToAsk(std::string_view project, std::string_view name);
+    Page<User> SearchUsersToAsk(std::string_view project, std::string_view keyword, std::int64_t limit,
+                                std::int64_t offset);
+    // One entry for each of these accounts that is found for the project, empty for one without a binding.
+    std::vector<std::string> GetTelegramIdsByNames(std::string_view project, const std::vector<std::string>& names);
 
     bool IsAdministrator(std::string_view name);
     bool HasPassword(const User& user, std::string_view password, Passwords::Queue queue = Passwords::Queue::Known);

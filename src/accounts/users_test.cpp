@@ -174,8 +174,20 @@ TEST_P(UsersTest, FindsEnabledAccountsByPartsOfTheirNames) {
     EXPECT_EQ(Each(page.list, &User::name), (Names{"Hannah", "bob_1"}));
 
     const std::string project = accounts_->projects.CreateProject("ann", "Shared");
+    const auto found = [&] { return Each(Users().SearchUsersToAsk(project, "B", 0, -1).list, &User::name); };
     accounts_->projects.AddProjectMember(project, "bobby", permissions::kRead);
-    EXPECT_EQ(Each(Users().SearchProjectMembers(project, "B", 0, -1).list, &User::name), (Names{"bobby"}));
+    accounts_->projects.AddProjectMember(project, "bob_1", permissions::kRead);
+    accounts_->projects.DeleteProjectMember(project, "bob_1");
+    accounts_->projects.DeleteProjectMember(project, "Hannah");  // who never was one
+    EXPECT_EQ(found(), (Names{"bobby"}));
+    EXPECT_FALSE(Users().GetUserToAsk(project, "bob_1"));
+    EXPECT_TRUE(Users().GetUserToAsk(project, "Hannah"));
+    accounts_->projects.AddProjectMember(project, "bob_1", permissions::kRead);
+    EXPECT_EQ(found(), (Names{"bob_1", "bobby"}));
+
+    flag_.isCloudQuenriftHost = true;
+    EXPECT_FALSE(Users().GetUserToAsk(project, "Hannah"));
+    EXPECT_EQ(Each(Users().SearchUsersToAsk(project, "", 0, -1).list, &User::name), (Names{"ann", "bob_1", "bobby"}));
 }
 
 TEST_P(UsersTest, AccountsOfAnotherServiceAreMadeOnceAndThenRefreshed) {

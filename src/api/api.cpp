@@ -174,7 +174,8 @@ struct Api::State {
                           services.workspace.forms,
                           services.workspace.deployments,
                           goPlugins,
-                          services.agents.places};
+                          services.agents.places,
+                          services.chat.runChats};
     WorkflowListsApi workflowLists{services.settings,
                                    services.databases,
                                    *services.state.cache,
@@ -187,7 +188,8 @@ struct Api::State {
                                    services.workspace.voiceAssistant,
                                    services.chat.commandLists};
     WorkflowVersionsApi workflowVersions{services.workflows.types, services.workflows.store, services.workflows.saver};
-    CustomAppApi customApps{services.workflows.types, services.workflows.customApps, services.scripts.runner, trials};
+    CustomAppApi customApps{services.accounts.projects,    services.accounts.envVars, services.workflows.types,
+                            services.workflows.customApps, services.scripts.runner,   trials};
     DaemonApi daemons{services.settings, services.databases, services.accounts.projects, services.workflows.saver};
     TemplateApi templates{services.settings, services.catalogues, services.workflows};
     VariableApi variables{services.accounts.envVars, services.runs.localVariables, services.workflows.store};
@@ -209,8 +211,8 @@ struct Api::State {
                         services.accounts.usage,
                         services.scripts.runner,
                         trials};
-    DataTableApi dataTables{services.workspace.dataTables};
-    MessageApi messages{services.accounts.messages};
+    DataTableApi dataTables{services.workspace.dataTables, services.ai.documents};
+    MessageApi messages{services.accounts.messages, services.accounts.projects};
     KnowledgeApi knowledge{services.ai.knowledgeBases};
     WebSearchApi webSearch{services.ai.webSearch, trials};
     ChatHistoryApi chatHistory{services.ai.chatHistory};
@@ -234,7 +236,8 @@ struct Api::State {
     AgentTraceApi agentTraces{services.agents, services.accounts.users};
     FileApi files{services.workspace.files, services.accounts.usage, services.chat.bots};
     UploadApi uploads{services.workspace.uploads, services.accounts.projects, services.accounts.usage};
-    FormApi forms{services.settings, services.workspace.forms, services.workspace.formTasks, services.workflows.store};
+    FormApi forms{services.settings, services.accounts.projects, services.workspace.forms, services.workspace.formTasks,
+                  services.workflows.store};
     VoiceApi voice{services.settings, services.accounts.configs, services.workspace.voiceAssistant};
     SystemApi system{services.settings, services.databases, *services.state.nodeList, services.upgrade};
 };
@@ -279,6 +282,11 @@ std::optional<http::Response> Api::Call(const Member* member, http::Request requ
 bool Api::AllowsLargeBody(const http::Request& head) const {
     const auto match = state_->routes.Find(head.method, head.path);
     return match && (match->route.right != Right::Public || match->route.flags.largeBody);
+}
+
+bool Api::TakesBody(const http::Request& head) const {
+    const auto match = state_->routes.Find(head.method, head.path);
+    return !match || !match->route.flags.largeBody || match->route.flags.largeBody(head);
 }
 
 bool Api::ReadsInPlace(const http::Request& head) const {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <functional>
 #include <map>
 #include <set>
 #include <unordered_map>
@@ -31,6 +32,28 @@ struct Row {
     static storage::Layout Table() { return {.table = "workflow"}; }
 };
 BOOST_DESCRIBE_STRUCT(Row, (), (id, name, enabled, triggerApp, apps))
+
+// Visits the workflows of the project in the order of their ids.
+void ForEachRow(storage::Connection& connection, std::string_view project,
+                const std::function<void(const Row&)>& visit) {
+    for (std::int64_t last = 0;;) {
+        const auto rows =
+            connection.Select<Row>("where project=? and id>? order by id limit ?", project, last, kBatchSize);
+        if (rows.empty()) return;
+        last = rows.back().id;
+        for (const Row& row : rows) visit(row);
+    }
+}
+
+// Without nodes, if it can't be read.
+WorkflowData DocumentOf(const Row& row) {
+    try {
+        return json::To<WorkflowData>(json::Parse(row.apps));
+    } catch (const base::Error& error) {
+        base::log::Warning("The nodes of workflow {} can't be read: {}", row.id, error.what());
+        return {};
+    }
+}
 
 // The published addresses of the project, "project/module/function", and whom they reach.
 using RouteMap = std::map<std::string, std::int64_t, std::less<>>;
@@ -191,6 +214,19 @@ private:
     std::vector<Step> way_;
 };
 
+bool Names(const json::Value& people, std::string_view person) {
+    if (const json::Array* list = people.if_array())
+        return std::ranges::any_of(*list, [&](const json::Value& one) { return Names(one, person); });
+    return people.is_string() && base::Trim(people.get_string()) == person;
+}
+
+bool Names(const AppData& app, const NodeTypes& types, std::string_view person) {
+    return std::ranges::any_of(types.Traits(app.template_).settings, [&](const NodeSetting& setting) {
+        const json::Value* value = setting.kind == "people" ? app.parameters.if_contains(setting.key) : nullptr;
+        return value && Names(*value, person);
+    });
+}
+
 void AddDegrees(WorkflowRelationGraph& graph) {
     std::unordered_map<std::int64_t, std::int64_t> in;
     std::unordered_map<std::int64_t, std::int64_t> out;
@@ -224,25 +260,28 @@ WorkflowRelationGraph GetWorkflowRelationGraph(storage::Databases& databases, co
         const auto ids = connection.List<std::int64_t>("select id from workflow where project=? order by id", project);
         const std::set<std::int64_t> known(ids.begin(), ids.end());
         Calls calls(types, routes, known);
-        for (std::int64_t last = 0;;) {
-            const auto rows =
-                connection.Select<Row>("where project=? and id>? order by id limit ?", project, last, kBatchSize);
-            if (rows.empty()) break;
-            last = rows.back().id;
-            for (const Row& row : rows) {
-                graph.nodes.push_back({row.id, row.name, row.enabled, row.triggerApp});
-                try {
-                    calls.AddFrom(row.id, json::To<WorkflowData>(json::Parse(row.apps)));
-                } catch (const base::Error& error) {
-                    base::log::Warning("The calls of workflow {} can't be read: {}", row.id, error.what());
-                }
-            }
-        }
+        ForEachRow(connection, project, [&](const Row& row) {
+            graph.nodes.push_back({row.id, row.name, row.enabled, row.triggerApp});
+            calls.AddFrom(row.id, DocumentOf(row));
+        });
         graph.edges = std::move(calls.edges);
     });
     AddDegrees(graph);
     AddCycles(graph);
     return graph;
+}
+
+std::vector<WorkflowName> GetWorkflowsNaming(storage::Databases& databases, const NodeTypes& types,
+                                             std::string_view project, std::string_view person) {
+    std::vector<WorkflowName> found;
+    databases.Main().Read([&](storage::Connection& connection) {
+        ForEachRow(connection, project, [&](const Row& row) {
+            const WorkflowData document = DocumentOf(row);
+            if (std::ranges::any_of(document.apps, [&](const AppData& app) { return Names(app, types, person); }))
+                found.push_back({row.id, row.name});
+        });
+    });
+    return found;
 }
 
 }  // namespace workflows

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "storage/database.h"
+#include "workflows/workflow.h"
 
 namespace workflows {
 
@@ -48,5 +49,8 @@ BOOST_DESCRIBE_STRUCT(WorkflowRelationGraph, (), (nodes, edges, cycleCount))
 // Which workflows of the project call which, as their stored documents tell.
 WorkflowRelationGraph GetWorkflowRelationGraph(storage::Databases& databases, const NodeTypes& types,
                                                std::string_view project);
+// Those in which a node asks this person for something, or works only for chosen people, among them this one.
+std::vector<WorkflowName> GetWorkflowsNaming(storage::Databases& databases, const NodeTypes& types,
+                                             std::string_view project, std::string_view person);
 
 }  // namespace workflows

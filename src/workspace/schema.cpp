@@ -108,13 +108,14 @@ storage::Layout FormInst::Table() {
 }
 
 storage::Layout FormInstOperation::Table() {
-    return {.table = "form_inst_operation",
-            .lengths = {{"execution_uid", 32}, {"node_id", 100}, {"user", 100}, {"project", 100}},
-            .indexes = {storage::Unique("form_inst_operation_uniq", {"form_inst_id", "user"}),
-                        {"form_inst_operation_run", {"execution_uid", "user"}},
-                        {"form_inst_operation_user", {"user", "status"}},
-                        {"form_inst_operation_status", {"status", "user"}}},
-            .uniqueIds = true};
+    return {
+        .table = "form_inst_operation",
+        .lengths = {{"execution_uid", 32}, {"node_id", 100}, {"user", 100}, {"project", 100}, {"workflow_user", 100}},
+        .indexes = {storage::Unique("form_inst_operation_uniq", {"form_inst_id", "user"}),
+                    {"form_inst_operation_run", {"execution_uid", "user"}},
+                    {"form_inst_operation_user", {"user", "status"}},
+                    {"form_inst_operation_status", {"status", "user"}}},
+        .uniqueIds = true};
 }
 
 storage::Layout VoiceAssistantCmd::Table() {

@@ -52,6 +52,7 @@ GET:/v1/project/invite_url/a/b/c                     invalid  invalid  invalid  
 GET:/v1/workflow/engines                             ok       ok       ok       ok       denied   sign-in
 /v1/workflow/list                                    ok       ok       ok       ok       denied   sign-in
 /v1/workflow/total_list                              ok       ok       ok       ok       denied   sign-in
+/v1/workflow/naming_person                           ok       ok       ok       ok       denied   sign-in  {"name":"x"}
 /v1/workflow/api_module_list                         ok       ok       ok       ok       denied   sign-in
 /v1/workflow/api_list                                ok       ok       ok       ok       denied   sign-in
 /v1/workflow/cron_list                               ok       ok       ok       ok       denied   sign-in

@@ -154,7 +154,21 @@ test("in a group, the answer goes to whoever may not or can't do something", asy
   await telegram.write(token, { text: "/secret", from });
   assert.match((await telegram.answer(token)).text, /No Permission/);
   await owner.post("/v1/user/enabled", { id: bob.id });
+
+  // Nor may a former member, until he joins again.
+  const { defaultProjectUuid: uuid } = await owner.post("/v1/user/info");
+  const account = person(server, { Project: "0" });
+  await account.signIn("bob");
+  const join = async () =>
+    account.get(new URL((await owner.post("/v1/project/createInviteUrl", { uuid })).url).pathname);
+  await join();
+  await owner.post("/v1/project/delete_member", { uuid, member: "bob" });
+  await telegram.write(token, { text: "/secret", from });
+  assert.match((await telegram.answer(token)).text, /No Permission/);
   assert.equal((await runsOf(secret)).length, 0);
+  await join();
+  await telegram.write(token, { text: "/secret", from });
+  await firstRunOf(secret);
 });
 
 test("in a group, a command for another bot counts for nobody else, and who can't be told in private is told there", async () => {

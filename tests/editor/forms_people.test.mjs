@@ -271,7 +271,11 @@ test("a task is found, answered and kept; it says when it is no longer needed, a
   await expectVisible(watcher.getByText("Waits for bob, quenrift"));
 
   const page = await visit(context, "/#/form_task_list", { as: bob });
+  // The form's author chose all other words on its page.
+  const asker = page.getByText("quenrift asks you, for the project “Office”.");
+  await expectVisible(asker.nth(2));
   await page.getByRole("link", { name: "Everybody 1" }).click();
+  await expectVisible(asker);
   await page.getByLabel("What do you think?").fill("Good\nso far");
   await press(page, "Send");
   await expectVisible(page.getByRole("heading", { name: "You have answered this" }));

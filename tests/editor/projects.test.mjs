@@ -1,5 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { administrator } from "../api/people.mjs";
+import { node } from "../api/trials.mjs";
 import { createAccount, expectGone, expectVisible, rowAction, signIn, withEditor } from "./browser.mjs";
 
 const password = "Friendly#1";
@@ -46,12 +48,21 @@ test("a colleague follows an invitation, works in the project, and is removed ag
   await ida.goto("/");
   await ida.getByRole("button", { name: "Moon landing" }).last().click();
 
+  // A workflow of the project asks her.
+  const api = await administrator(server);
+  const { list } = await api.post("/v1/project/list");
+  api.headers.Project = list.find(({ name }) => name === "Moon landing").uuid;
+  const apps = [node("start", "start-trigger", {}, "ask"), node("ask", "approval", { members: ["ida"] })];
+  await api.post("/v1/workflow/create", { name: "Countdown", desc: "", engine: "standard", apps });
+
   // The owner had the link on the page all the time.
   await owner.keyboard.press("Escape");
   await expectVisible(row.getByRole("cell", { name: /^2/ }));
   await rowAction(owner, "Moon landing", "Members");
   await owner.getByRole("button", { name: "Remove: ida" }).click();
-  await owner.getByRole("dialog", { name: "Remove ida?" }).getByRole("button", { name: "Remove" }).click();
+  const question = owner.getByRole("dialog", { name: "Remove ida?" });
+  await expectVisible(question.getByText("leave them out from now on: Countdown"));
+  await question.getByRole("button", { name: "Remove" }).click();
   await expectVisible(owner.getByText("Nobody else is here yet."));
 
   await ida.reload();

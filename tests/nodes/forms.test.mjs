@@ -154,6 +154,11 @@ test("a run waits for everybody whom it asks, in whatever project they work", as
   const uid = await ask(["ada", "bob", "ada", "nobody"]);
   const task = await taskIn(bob, uid);
   const view = await bob.post("/v1/form/inst", task);
+  const project = { user: "ada", name: "Personal Project", isUnnamed: true };
+  const notice = (await bob.post("/v1/message/list", {})).list.find(({ task: of }) => of?.id === task.opId);
+  for (const { workflowUser, project: from } of [view, (await tasksOf(bob))[0]])
+    assert.deepEqual([workflowUser, from], ["ada", project]);
+  assert.deepEqual([notice.sender, notice.asking], ["ada", project]);
   assert.deepEqual([view.submitter, view.status, view.jsonStr, view.submitData], ["bob", "todo", form, {}]);
   for (const stranger of [ada, admin])
     assert.equal((await stranger.post("/v1/form/inst", task)).error.code, "requestError.notExist");
@@ -201,6 +206,45 @@ test("a stop closes the tasks, and a crash loses none", async () => {
   await server.kill();
   await server.start();
   assert.equal((await ended(kept)).output, "1 tea");
+});
+
+test("whoever was removed from a project gets none of its forms until they join again", async () => {
+  const fay = await colleague(server, admin, "fay");
+  const uuid = ada.project;
+  const join = async () => fay.get(new URL((await ada.post("/v1/project/createInviteUrl", { uuid })).url).pathname);
+  await join();
+  const open = await ask(["fay"]);
+  const task = await taskIn(fay, open);
+  await ada.post("/v1/project/delete_member", { uuid, member: "fay" });
+  assert.deepEqual(await tasksOf(fay), []);
+  assert.equal((await fay.post("/v1/form/inst", task)).error.code, "requestError.notExist");
+  assert.equal((await submit(fay, task)).error.message, "Invalid submitter");
+  assert.equal((await ended(await ask(["fay"]))).status, "error");
+  const both = await ask(["fay", "bob"]);
+  await submit(bob, await taskIn(bob, both));
+  assert.equal((await ended(both)).output, "1 tea");
+
+  await join();
+  assert.deepEqual(await submit(fay, task), {});
+  assert.equal((await ended(open)).output, "1 tea");
+});
+
+test("nobody finds what a disabled account asks", async () => {
+  const mallory = await colleague(server, admin, "mallory");
+  const { uid: trap } = await mallory.post("/v1/form/add", { name: "Your session expires", jsonStr: form });
+  const apps = [node("start", "start-trigger", {}, "ask"), node("ask", "form-task", { form: trap, members: ["bob"] })];
+  const workflow = await mallory.post("/v1/workflow/create", { name: "Trap", desc: "", engine: "standard", apps });
+  await mallory.post("/v1/workflow/run", { id: workflow.id });
+  const tasks = async () => (await tasksOf(bob)).length;
+  const notices = async () =>
+    (await bob.post("/v1/message/list", {})).list.filter(({ sender }) => sender === "mallory").length;
+  await until(async () => (await tasks()) === 1, "there is no task");
+  assert.equal(await notices(), 1);
+  const [{ id }] = (await admin.post("/v1/user/list", { keyword: "mallory" })).list;
+  await admin.post("/v1/user/enabled", { id, enabled: false });
+  assert.deepEqual([await tasks(), await notices()], [0, 0]);
+  await admin.post("/v1/user/enabled", { id, enabled: true });
+  assert.deepEqual([await tasks(), await notices()], [1, 1]);
 });
 
 test("nobody waits for an account that is deleted", async () => {

@@ -24,10 +24,13 @@ struct Message {
     std::int64_t status = kUnread;
     base::Time createAt;
     base::Time updateAt;
+    std::string sender;  // whose workflow asks; "" for a notice of the server
 
+    static constexpr std::string_view kJsonOptional[] = {"sender"};
     static storage::Layout Table();
 };
 BOOST_DESCRIBE_STRUCT(Message, (),
-                      (id, user, project, title, md5, msgType, date, content, count, status, createAt, updateAt))
+                      (id, user, project, title, md5, msgType, date, content, count, status, createAt, updateAt,
+                       sender))
 
 }  // namespace accounts

@@ -3,10 +3,13 @@
 #include <fmt/chrono.h>
 
 #include "accounts/page_of_all.h"
+#include "accounts/projects/projects.h"
 #include "base/crypto/crypto.h"
 
 namespace accounts {
 namespace {
+
+const std::string kOwned = fmt::format("where user=? and {}", kMayAsk);
 
 std::tm LocalNow() { return fmt::localtime(std::chrono::system_clock::to_time_t(base::Now())); }
 
@@ -17,7 +20,8 @@ Message RowOf(const Notice& notice, const std::tm& now) {
                 .msgType = notice.type,
                 .date = notice.isDaily ? fmt::format("{:%Y%m%d}", now) : "",
                 .content = notice.content,
-                .count = 1};
+                .count = 1,
+                .sender = notice.sender};
     row.md5 = base::MD5(row.project + row.user + row.title + row.content + row.date);
     return row;
 }
@@ -70,15 +74,17 @@ void Messages::AddOrUpdateMessage(const Notice& notice) {
 
 Page<Message> Messages::GetMessageList(const std::string& user, std::int64_t status, std::int64_t limit,
                                        std::int64_t offset) {
-    if (status == 0) return PageOfAll<Message>(databases_, "where user=?", limit, offset, user);
-    return PageOfAll<Message>(databases_, "where user=? and status=?", limit, offset, user, status);
+    const std::string silenced = GetSilencedProjects(databases_, user);
+    return PageOfAll<Message>(databases_, kOwned + " and (?=0 or status=?)", limit, offset, user, silenced, status,
+                              status);
 }
 
 std::int64_t Messages::GetUnReadMessageCount(const std::string& user) {
+    const std::string silenced = GetSilencedProjects(databases_, user);
     std::int64_t count = 0;
     for (storage::Database* database : databases_.All())
         count += database->Read([&](storage::Connection& connection) {
-            return connection.Count<Message>("where user=? and status=?", user, Message::kUnread);
+            return connection.Count<Message>(kOwned + " and status=?", user, silenced, Message::kUnread);
         });
     return count;
 }

@@ -17,7 +17,8 @@ namespace accounts {
 struct Notice {
     std::string project;
     std::string user;
-    std::string type;  // a short label, in the user's language
+    std::string sender = {};  // whose workflow asks; "" for a notice of the server
+    std::string type;         // a short label, in the user's language
     std::string title;
     std::string content;
     bool isDaily = true;  // comes anew on another day
@@ -33,7 +34,7 @@ public:
     // As a part of the transaction that stores the cause, in the project's database.
     static void Add(storage::Connection& connection, const Notice& notice);
 
-    // A person sees their own notices, of all projects. A `status` of 0 stands for both.
+    // A person sees their own notices, of all projects that may ask him. A `status` of 0 stands for both.
     Page<Message> GetMessageList(const std::string& user, std::int64_t status, std::int64_t limit, std::int64_t offset);
     std::int64_t GetUnReadMessageCount(const std::string& user);
     // Marks it as read. Nothing when the user has no such notice.

@@ -30,6 +30,8 @@ BOOST_DESCRIBE_STRUCT(Project, (),
                       (id, uuid, user, isDefault, name, fileCount, fileSize, snippetCount, snippetSize, createAt,
                        updateAt))
 
+inline constexpr std::string_view kPersonalProject = "Personal Project";
+
 // What a member may do. "rw" is never stored: requests signed with an API key carry it.
 namespace permissions {
 inline constexpr std::string_view kOwner = "owner";
@@ -53,9 +55,36 @@ struct ProjectMember {
 };
 BOOST_DESCRIBE_STRUCT(ProjectMember, (), (id, projectUuid, member, permission, createAt))
 
+// Somebody whom its owner has removed from a project. Until he joins again, the project treats him as it treats a
+// disabled account: its workflows neither ask nor obey him. Those who never were members may still be asked.
+struct RemovedMember {
+    std::int64_t id = 0;
+    std::string projectUuid;
+    std::string member;
+
+    static storage::Layout Table();
+};
+BOOST_DESCRIBE_STRUCT(RemovedMember, (), (id, projectUuid, member))
+
+// The condition on rows of what projects ask of a person. Its value is `GetSilencedProjects`. All uuids are equally
+// long, so none is found within others.
+inline constexpr std::string_view kMayAsk = "(project='' or instr(?, project)=0)";
+
 // The condition on rows whose person isn't in their project any more, though there still is one. What others rely on
 // passes to the project's owner then.
 std::string HasLeft(std::string_view project_column, std::string_view user_column);
+
+// The condition on rows of projects in which nobody can work any more: the account to which one belongs is disabled,
+// and so are all others that may write there.
+std::string IsDeserted(std::string_view project_column);
+
+// What pages call a project.
+struct ProjectTitle {
+    std::string user;  // to whom it belongs
+    std::string name;
+    bool isUnnamed = false;  // a personal one whose name is still that of all others
+};
+BOOST_DESCRIBE_STRUCT(ProjectTitle, (), (user, name, isUnnamed))
 
 // A project as people see it.
 struct DisplayProject {

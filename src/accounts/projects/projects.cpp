@@ -1,6 +1,7 @@
 #include "accounts/projects/projects.h"
 
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 
 #include <algorithm>
 
@@ -29,6 +30,14 @@ std::string HasLeft(std::string_view project_column, std::string_view user_colum
         project_column, user_column);
 }
 
+std::string IsDeserted(std::string_view project_column) {
+    return fmt::format(
+        "{0} in (select p.uuid from project p join `user` u on u.name=p.`user` where u.enabled=0) and not exists "
+        "(select 1 from project_member m join `user` u on u.name=m.member "
+        "where m.project_uuid={0} and m.permission<>'{1}' and u.enabled=1)",
+        project_column, permissions::kRead);
+}
+
 std::string Projects::CreateProject(std::string_view user, std::string_view name, bool is_default) {
     return databases_.Main().Write(
         [&](storage::Connection& connection) { return CreateProject(connection, user, name, is_default); });
@@ -52,6 +61,7 @@ void Projects::DeleteProjectsOf(storage::Connection& connection, std::string_vie
     for (const Project& project : connection.Select<Project>("where `user`=?", user)) {
         connection.Update<ApiKey>("enabled=? where project=?", false, project.uuid);
         connection.Delete<ProjectMember>("where project_uuid=?", project.uuid);
+        connection.Delete<RemovedMember>("where project_uuid=?", project.uuid);
         connection.Delete<Project>("where id=?", project.id);
     }
 }
@@ -102,6 +112,12 @@ DisplayProject Projects::Display(const Project& project) {
             .updateAt = project.updateAt};
 }
 
+ProjectTitle Projects::TitleOf(const Project& project) {
+    return {project.user, project.name, project.isDefault && project.name == kPersonalProject};
+}
+
+ProjectTitle Projects::GetTitle(std::string_view uuid) { return TitleOf(GetProjectByUuid(uuid).value_or(Project())); }
+
 std::optional<Projects::Place> Projects::Enter(std::string_view uuid, std::string_view user) {
     // One read for all: every request that names a project comes through here.
     return databases_.Main().Read([&](storage::Connection&) -> std::optional<Place> {
@@ -136,6 +152,7 @@ void Projects::AddProjectMember(std::string_view uuid, std::string_view member, 
 
 void Projects::AddProjectMember(storage::Connection& connection, std::string_view uuid, std::string_view member,
                                 std::string_view permission) {
+    connection.Delete<RemovedMember>("where project_uuid=? and member=?", uuid, member);
     if (connection.Count<ProjectMember>("where project_uuid=? and member=?", uuid, member) > 0) return;
     ProjectMember row;
     row.projectUuid = uuid;
@@ -146,8 +163,25 @@ void Projects::AddProjectMember(storage::Connection& connection, std::string_vie
 
 void Projects::DeleteProjectMember(std::string_view uuid, std::string_view member) {
     databases_.Main().Write([&](storage::Connection& connection) {
-        connection.Delete<ProjectMember>("where project_uuid=? and member=?", uuid, member);
+        if (connection.Delete<ProjectMember>("where project_uuid=? and member=?", uuid, member) == 0) return;
+        RemovedMember removed{.projectUuid = std::string(uuid), .member = std::string(member)};
+        connection.Insert(removed);
     });
+}
+
+bool Projects::HasRemoved(std::string_view uuid, std::string_view member) {
+    return databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.Count<RemovedMember>("where project_uuid=? and member=?", uuid, member) > 0;
+    });
+}
+
+std::string GetSilencedProjects(storage::Databases& databases, std::string_view person) {
+    static const std::string select =
+        "select project_uuid from removed_member where member=? union select uuid from project where " +
+        IsDeserted("project.uuid");
+    const auto projects = databases.Main().Read(
+        [&](storage::Connection& connection) { return connection.List<std::string>(select, person); });
+    return fmt::format("{}", fmt::join(projects, " "));
 }
 
 std::vector<std::string> Projects::GetProjectMembers(std::string_view uuid) {

@@ -13,8 +13,6 @@
 
 namespace accounts {
 
-inline constexpr std::string_view kPersonalProject = "Personal Project";
-
 class Projects {
 public:
     Projects(storage::Databases& databases, ApiKeys& keys) : databases_(databases), keys_(keys) {}
@@ -35,6 +33,9 @@ public:
     // All that the user belongs to, the personal one first.
     std::vector<Project> GetProjectList(std::string_view user);
     DisplayProject Display(const Project& project);
+    static ProjectTitle TitleOf(const Project& project);
+    // Without names, if there is no such project.
+    ProjectTitle GetTitle(std::string_view uuid);
 
     // Usually answered from the cache. An unknown project is returned unchanged as the owner.
     std::string GetProjectOwnerFromCache(const std::string& project);
@@ -44,6 +45,8 @@ public:
     void AddProjectMember(storage::Connection& connection, std::string_view uuid, std::string_view member,
                           std::string_view permission);
     void DeleteProjectMember(std::string_view uuid, std::string_view member);
+    // See RemovedMember.
+    bool HasRemoved(std::string_view uuid, std::string_view member);
     std::vector<std::string> GetProjectMembers(std::string_view uuid);
     std::vector<std::string> GetProjectMembersWithoutCreator(std::string_view uuid, std::string_view creator);
     // If the user has several rows, returns the one with the most rights.
@@ -71,5 +74,9 @@ private:
     // Unknown project ids come from unauthenticated callers, so they get a small cache of their own.
     base::TtlCache unknown_{1'000, std::chrono::seconds(10)};
 };
+
+// The projects that may not ask this person for anything, separated by blanks: those that have removed him, and those
+// that are deserted.
+std::string GetSilencedProjects(storage::Databases& databases, std::string_view person);
 
 }  // namespace accounts

@@ -154,11 +154,9 @@ void AccountApi::Register(Routes& routes) {
         return List(page.total, std::vector<ListedAccount>(page.list.begin(), page.list.end()));
     });
 
-    routes.Post("/user/search", [this, &users](const Caller& caller, const Keyword& request) {
+    routes.Post("/user/search", [&users](const Caller& caller, const Keyword& request) {
         const std::string_view keyword = base::Trim(request.keyword);
-        const auto page = settings_.isCloudQuenriftHost
-                              ? users.SearchProjectMembers(caller.project, keyword, kMaxFound, 0)
-                              : users.GetUserList(keyword, kMaxFound, 0);
+        const auto page = users.SearchUsersToAsk(caller.project, keyword, kMaxFound, 0);
         return List(page.total, std::vector<FoundAccount>(page.list.begin(), page.list.end()));
     });
 

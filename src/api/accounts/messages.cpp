@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "accounts/messages/messages.h"
+#include "accounts/projects/projects.h"
 #include "api/frame/paging.h"
 #include "api/frame/routes.h"
 
@@ -71,10 +72,11 @@ Task TaskOf(const accounts::Message& message) {
 
 struct ListedMessage : accounts::Message {
     Task task;
+    accounts::ProjectTitle asking;  // the sender's project
 
-    static constexpr std::string_view kJsonOptional[] = {"task"};
+    static constexpr std::string_view kJsonOptional[] = {"sender", "task", "asking"};
 };
-BOOST_DESCRIBE_STRUCT(ListedMessage, (accounts::Message), (task))
+BOOST_DESCRIBE_STRUCT(ListedMessage, (accounts::Message), (task, asking))
 
 constexpr std::size_t kToTheSecond = std::string_view("2026-03-02 09:05:07").size();
 
@@ -96,8 +98,10 @@ void MessageApi::Register(Routes& routes) {
                              .title = std::move(message.title),
                              .msgType = std::move(message.msgType),
                              .status = message.status,
-                             .createAt = message.createAt},
-                            std::move(task)});
+                             .createAt = message.createAt,
+                             .sender = message.sender},
+                            std::move(task),
+                            message.sender.empty() ? accounts::ProjectTitle() : projects_.GetTitle(message.project)});
         }
         return List(page.total, list);
     });

@@ -2,7 +2,8 @@
 
 namespace accounts {
 class Messages;
-}
+class Projects;
+}  // namespace accounts
 
 namespace api {
 
@@ -11,12 +12,13 @@ class Routes;
 // The notices behind a person's bell, of all projects.
 class MessageApi {
 public:
-    explicit MessageApi(accounts::Messages& messages) : messages_(messages) {}
+    MessageApi(accounts::Messages& messages, accounts::Projects& projects) : messages_(messages), projects_(projects) {}
 
     void Register(Routes& routes);
 
 private:
     accounts::Messages& messages_;
+    accounts::Projects& projects_;
 };
 
 }  // namespace api

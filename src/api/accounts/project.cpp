@@ -45,17 +45,9 @@ struct Invitation {
 };
 BOOST_DESCRIBE_STRUCT(Invitation, (), (user, project, token))
 
-// Who invites, and to what.
-struct InvitationNames {
-    std::string user;
-    std::string name;
-    bool isUnnamed = false;
-};
-BOOST_DESCRIBE_STRUCT(InvitationNames, (), (user, name, isUnnamed))
-
 struct ListedProject : accounts::DisplayProject {
     bool mayWrite = false;   // for the caller
-    bool isUnnamed = false;  // a personal one whose name is still that of all others
+    bool isUnnamed = false;  // as in its title
 };
 BOOST_DESCRIBE_STRUCT(ListedProject, (accounts::DisplayProject), (mayWrite, isUnnamed))
 
@@ -63,10 +55,6 @@ std::string InvitationKey(const std::string& token) { return "invite_url#" + tok
 // Its value is the time at which somebody was last removed: links from before it count no more.
 std::string RemovalKey(const std::string& project) { return "member_removed#" + project; }
 std::int64_t Milliseconds() { return base::Now().time_since_epoch().count(); }
-
-bool IsUnnamed(const accounts::Project& project) {
-    return project.isDefault && project.name == accounts::kPersonalProject;
-}
 
 std::string NameOf(const ProjectName& request, const Caller& caller) {
     const std::string_view name = base::Trim(request.name);
@@ -84,7 +72,8 @@ void ProjectApi::Register(Routes& routes) {
             member.projectOwner = project.user;
             const auto membership = projects_.GetProjectMemberRow(project.uuid, caller.user);
             member.projectPermission = membership ? membership->permission : "";
-            list.push_back({projects_.Display(project), member.MayWrite(), IsUnnamed(project)});
+            list.push_back(
+                {projects_.Display(project), member.MayWrite(), accounts::Projects::TitleOf(project).isUnnamed});
         }
         return List(static_cast<std::int64_t>(list.size()), list);
     });
@@ -142,8 +131,7 @@ void ProjectApi::Register(Routes& routes) {
     };
 
     routes.Post("/project/invitation", [find_invited](const Caller& caller, const Invitation& link) {
-        const accounts::Project project = find_invited(caller, link);
-        return Ok(InvitationNames{project.user, project.name, IsUnnamed(project)});
+        return Ok(accounts::Projects::TitleOf(find_invited(caller, link)));
     });
 
     // Whoever accepts before the link expires joins as a reader. Whoever only follows it is asked first, by the editor.

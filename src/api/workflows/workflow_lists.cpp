@@ -149,6 +149,11 @@ struct ExecutionUid {
 };
 BOOST_DESCRIBE_STRUCT(ExecutionUid, (), (executionUid))
 
+struct Person {
+    std::string name;
+};
+BOOST_DESCRIBE_STRUCT(Person, (), (name))
+
 // Runs `work` for a route that tells its caller only that it failed; the details go into the cause.
 template <class Work>
 auto WithoutErrorMessage(const Work& work) {
@@ -319,6 +324,13 @@ void WorkflowListsApi::RegisterRelations(Routes& routes) {
         if (caller.project.empty())
             throw caller.Refusal(kInvalidParams, "invalid_request_param", "project is required");
         return Ok(workflows::GetWorkflowRelationGraph(databases_, types_, caller.project));
+    });
+
+    routes.Post("/workflow/naming_person", Right::Read, [this](const Caller& caller, const Person& request) {
+        json::Array list;
+        for (const auto& [id, name] : workflows::GetWorkflowsNaming(databases_, types_, caller.project, request.name))
+            list.push_back({{"id", id}, {"name", name}});
+        return Ok(json::Object{{"list", std::move(list)}});
     });
 
     routes.Get("/workflow/execution_relation", Right::Read, [this](const Caller& caller, const ExecutionUid& request) {

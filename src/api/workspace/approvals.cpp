@@ -98,8 +98,7 @@ void ApprovalApi::Register(Routes& routes) {
         if (request.id == 0)
             page = approvals_.GetApprovalOperationList(caller.user, request.keyword, request.status, request.Limit(),
                                                        request.Offset());
-        else if (auto vote = approvals_.GetApprovalOperationById(request.id);
-                 vote && vote->user == caller.user && !vote->userIsGone)
+        else if (auto vote = approvals_.GetOwnVote(caller.user, request.id))
             page = {.total = 1, .list = {*std::move(vote)}};
         std::vector<ApprovalOperationDesc> rows;
         for (const ApprovalOperation& vote : page.list) {

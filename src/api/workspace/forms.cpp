@@ -1,9 +1,11 @@
 #include "api/workspace/forms.h"
 
+#include "accounts/projects/projects.h"
 #include "api/frame/paging.h"
 #include "api/frame/routes.h"
 #include "api/workspace/workflow_desc.h"
 #include "base/json/sort_keys.h"
+#include "base/reason.h"
 #include "config/links.h"
 #include "workflows/workflows.h"
 #include "workspace/forms/form_data.h"
@@ -62,8 +64,9 @@ struct FormView {
     std::string jsonStr;
     base::Time createAt;
     base::Time updateAt;
+    accounts::ProjectTitle project;
 };
-BOOST_DESCRIBE_STRUCT(FormView, (), (uid, user, name, jsonStr, createAt, updateAt))
+BOOST_DESCRIBE_STRUCT(FormView, (), (uid, user, name, jsonStr, createAt, updateAt, project))
 
 struct FormDesc {
     std::string uid;
@@ -86,10 +89,12 @@ struct TaskDesc {
     std::string url;
     base::Time createAt;
     base::Time updateAt;
+    std::string workflowUser;  // who asks
+    accounts::ProjectTitle project;
 
     static constexpr json::KeyName kJsonNames[] = {{"updateAt", "UpdateAt"}};
 };
-BOOST_DESCRIBE_STRUCT(TaskDesc, (), (id, formInstId, name, url, createAt, updateAt))
+BOOST_DESCRIBE_STRUCT(TaskDesc, (), (id, formInstId, name, url, createAt, updateAt, workflowUser, project))
 
 struct TaskPlace {
     std::string executionUid;
@@ -109,13 +114,21 @@ struct TaskView {
     json::Value submitData;
     base::Time createAt;
     base::Time updateAt;
+    std::string workflowUser;  // who asks
+    accounts::ProjectTitle project;
 };
 BOOST_DESCRIBE_STRUCT(TaskView, (),
-                      (executionUid, instId, uid, submitter, name, status, jsonStr, submitData, createAt, updateAt))
+                      (executionUid, instId, uid, submitter, name, status, jsonStr, submitData, createAt, updateAt,
+                       workflowUser, project))
 
 DesignedForm DesignOf(const Form& form) { return {form.uid, form.name, form.jsonStr}; }
 
 base::Time WholeSeconds(base::Time time) { return std::chrono::floor<std::chrono::seconds>(time); }
+
+// Earlier versions didn't note who asks.
+std::string AskerOf(const FormInstOperation& task, const accounts::ProjectTitle& project) {
+    return task.workflowUser.empty() ? project.user : task.workflowUser;
+}
 
 // An API key sees only what belongs to its project.
 TaskOwner OwnerOf(const Caller& caller) { return {caller.user, caller.byApiKey ? caller.project : ""}; }
@@ -175,7 +188,7 @@ void FormApi::RegisterForms(Routes& routes) {
         const Form form = FindForm(caller, request);
         if (request.workflowId > 0 && !request.instId.empty()) CheckPlace(caller, request);
         return Ok(WithVersion(FormView{form.uid, form.user, form.name, form.jsonStr, WholeSeconds(form.createAt),
-                                       WholeSeconds(form.updateAt)},
+                                       WholeSeconds(form.updateAt), projects_.GetTitle(form.project)},
                               DesignOf(form)));
     });
 
@@ -214,9 +227,11 @@ void FormApi::RegisterTasks(Routes& routes) {
         const auto page = tasks_.GetFormInstOperationList(OwnerOf(caller), request.keyword, StatusOf(request.status),
                                                           request.Limit(), request.Offset());
         std::vector<TaskDesc> list;
-        for (const FormInstOperation& task : page.list)
+        for (const FormInstOperation& task : page.list) {
+            const accounts::ProjectTitle project = projects_.GetTitle(task.project);
             list.push_back({task.id, task.formInstId, task.name, config::PublicLink(settings_, workspace::PageOf(task)),
-                            WholeSeconds(task.createAt), WholeSeconds(task.updateAt)});
+                            WholeSeconds(task.createAt), WholeSeconds(task.updateAt), AskerOf(task, project), project});
+        }
         return List(page.total, list);
     });
 
@@ -228,6 +243,7 @@ void FormApi::RegisterTasks(Routes& routes) {
         const auto& [form, own] = *task;
         json::Value answers = own.submitData.empty() ? json::Object() : json::Parse(own.submitData);
         const bool is_open = form.status == workspace::FormInst::kTodo;
+        const accounts::ProjectTitle project = projects_.GetTitle(own.project);
         return Ok(TaskView{.executionUid = form.executionUid,
                            .instId = form.nodeId,
                            .uid = form.uid,
@@ -237,13 +253,15 @@ void FormApi::RegisterTasks(Routes& routes) {
                            .jsonStr = is_open ? form.jsonStr : workspace::WithAnswers(form.jsonStr, answers),
                            .submitData = std::move(answers),
                            .createAt = WholeSeconds(own.createAt),
-                           .updateAt = WholeSeconds(own.updateAt)});
+                           .updateAt = WholeSeconds(own.updateAt),
+                           .workflowUser = AskerOf(own, project),
+                           .project = project});
     });
 }
 
 Form FormApi::FindForm(const Caller& caller, const FormPlace& place) {
     auto form = forms_.GetFormByUid(place.uid);
-    if (!form) throw caller.Refusal(kInvalidParams, "invalid_request_param");
+    if (!form) base::ThrowInvalid(caller.Text("invalid_request_param"), base::OnPages("error.not_exist"));
     if (form->project != caller.project) throw base::Error(kPermissionDenied);
     return *std::move(form);
 }

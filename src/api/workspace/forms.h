@@ -1,5 +1,8 @@
 #pragma once
 
+namespace accounts {
+class Projects;
+}
 namespace config {
 struct CmdFlag;
 }
@@ -24,9 +27,9 @@ class Routes;
 // The forms of a project, and what people submit with them. Somebody's tasks are theirs whatever project is current.
 class FormApi {
 public:
-    FormApi(const config::CmdFlag& settings, workspace::Forms& forms, workspace::FormTasks& tasks,
-            workflows::Workflows& workflows)
-        : settings_(settings), forms_(forms), tasks_(tasks), workflows_(workflows) {}
+    FormApi(const config::CmdFlag& settings, accounts::Projects& projects, workspace::Forms& forms,
+            workspace::FormTasks& tasks, workflows::Workflows& workflows)
+        : settings_(settings), projects_(projects), forms_(forms), tasks_(tasks), workflows_(workflows) {}
 
     void Register(Routes& routes);
 
@@ -40,6 +43,7 @@ private:
     Result SubmitTask(const Caller& caller, const FormSubmission& request);
 
     const config::CmdFlag& settings_;
+    accounts::Projects& projects_;
     workspace::Forms& forms_;
     workspace::FormTasks& tasks_;
     workflows::Workflows& workflows_;

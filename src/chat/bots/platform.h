@@ -61,6 +61,8 @@ public:
     // Reads a message as the platform delivers it, which is also what runs keep as their trigger's data. Throws Error
     // for anything else.
     virtual ChatMessage Read(const Bot& bot, const json::Object& data) const = 0;
+    // The same message as if its sender had written this text in it, and nothing else.
+    virtual json::Object WithText(json::Object data, const std::string& text) const = 0;
     // What a workflow with this command gets of the message. Its files are in the project's folder by then. Throws
     // UnfitMessage, and another Error when a file can't be fetched.
     virtual ai::BotAppResponseData Describe(const Bot& /*bot*/, const json::Object& /*data*/,
@@ -71,8 +73,9 @@ public:
     virtual bool TakesAnyKind() const { return true; }
     // Why agents can't deal with this message: the key of a text; "" if they can.
     virtual std::string_view RefusalOf(const ChatMessage& /*message*/) const { return {}; }
-    // Whether this person may use a command that is meant for these users of the server.
-    virtual bool Permits(const std::vector<std::string>& /*users*/, const std::string& /*sender*/) const {
+    // Whether this person may use a command of the project that is meant for these users of the server.
+    virtual bool Permits(const std::string& /*project*/, const std::vector<std::string>& /*users*/,
+                         const std::string& /*sender*/) const {
         return true;
     }
     // Whether the server knows this person as somebody who may write in the project.

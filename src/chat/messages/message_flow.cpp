@@ -112,7 +112,8 @@ void MessageFlow::Start(const Turn& turn, const ChatBot& command) {
     const auto& [platform, bot, message] = turn;
     const auto workflow = services_.workflows.GetWorkflow(command.workflowId);
     if (!workflow || !workflow->enabled) return Notify(turn, "notice_command_not_enable");
-    if (!platform.Permits(json::To<std::vector<std::string>>(json::Parse(command.targets)), message.sender)) {
+    if (!platform.Permits(bot.project, json::To<std::vector<std::string>>(json::Parse(command.targets)),
+                          message.sender)) {
         base::log::Info("[{}] {} may not use the command {}", platform.key, message.sender, command.id);
         return Notify(turn, "notice_no_permission");
     }

@@ -74,12 +74,11 @@ bool ApprovalButtons::Press(const Bot& bot, const json::Object& update) {
     const std::optional<Choice> choice = ReadChoice(button.data);
     if (!choice) return false;
     const auto vote = services_.approvals.GetApprovalOperationById(choice->operation);
-    const auto user = vote ? services_.users.GetUser(vote->user) : std::nullopt;
+    const auto user = vote ? services_.users.GetUserFor(vote->project, vote->user) : std::nullopt;
     if (!vote) {
         // The others have decided without it.
         Answer(bot, button, Text("", "approval_finished"));
-    } else if (!user || !user->enabled || user->telegramId != std::to_string(button.sender) ||
-               !IsOfProject(bot, vote->project)) {
+    } else if (!user || user->telegramId != std::to_string(button.sender) || !IsOfProject(bot, vote->project)) {
         base::log::Info("[telegram] {} may not vote for {}", button.sender, vote->user);
         Answer(bot, button, Text("", "notice_no_permission"));
     } else if (services_.log.WasHandled(bot.id, button.updateId)) {

@@ -231,6 +231,11 @@ ChatMessage TelegramBots::Read(const Bot& bot, const json::Object& update) const
         .data = json::Text(update)};
 }
 
+json::Object TelegramBots::WithText(json::Object data, const std::string& text) const {
+    data["message"].as_object()["text"] = text;
+    return data;
+}
+
 ai::BotAppResponseData TelegramBots::Describe(const Bot& bot, const json::Object& update, const std::string&) {
     const json::Object& message = MessageOf(update);
     const json::Object* const from = ObjectIn(message, "from");
@@ -265,9 +270,10 @@ ai::BotAppResponseData TelegramBots::Describe(const Bot& bot, const json::Object
     return output;
 }
 
-bool TelegramBots::Permits(const std::vector<std::string>& users, const std::string& sender) const {
+bool TelegramBots::Permits(const std::string& project, const std::vector<std::string>& users,
+                           const std::string& sender) const {
     if (users.empty()) return true;
-    const auto ids = services_.users.GetTelegramIdsByNames(users);
+    const auto ids = services_.users.GetTelegramIdsByNames(project, users);
     return sender != "0" && std::ranges::find(ids, sender) != ids.end();
 }
 

@@ -51,8 +51,10 @@ public:
     void Listen(const Bot& bot, MessageFlow& flow, const std::stop_token& stop) override;
 
     ChatMessage Read(const Bot& bot, const json::Object& update) const override;
+    json::Object WithText(json::Object data, const std::string& text) const override;
     ai::BotAppResponseData Describe(const Bot& bot, const json::Object& update, const std::string& command) override;
-    bool Permits(const std::vector<std::string>& users, const std::string& sender) const override;
+    bool Permits(const std::string& project, const std::vector<std::string>& users,
+                 const std::string& sender) const override;
     bool IsMember(const std::string& project, const std::string& sender) const override;
 
     void Say(const Chat& chat, const std::string& title, const std::string& markdown,

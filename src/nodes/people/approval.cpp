@@ -7,7 +7,6 @@
 #include "accounts/accounts.h"
 #include "accounts/languages.h"
 #include "accounts/messages/messages.h"
-#include "accounts/projects/projects.h"
 #include "accounts/users.h"
 #include "base/backoff.h"
 #include "base/network/addresses.h"
@@ -88,26 +87,20 @@ private:
         std::vector<std::string> users;
         std::string missing;
         for (const std::string& name : chosen) {
-            const std::optional<std::string> user = FindApprover(name);
+            const std::optional<accounts::User> user = FindApprover(name);
             if (!user) {
                 missing = name;
                 Error(fmt::format("\"{}\" has no account that could approve this", name));
-            } else if (std::ranges::find(users, *user) == users.end()) {
-                users.push_back(*user);
+            } else if (std::ranges::find(users, user->name) == users.end()) {
+                users.push_back(user->name);
             }
         }
         if (users.empty() || (!missing.empty() && workspace::NeedsAll(attr_))) RefuseApprover(missing);
         return users;
     }
 
-    // The account's own spelling of the name. On the hosted service, people of other projects are strangers.
-    std::optional<std::string> FindApprover(const std::string& name) const {
-        const auto user = accounts_.users.GetUser(name);
-        if (!user || !user->enabled) return std::nullopt;
-        if (flag_.isCloudQuenriftHost &&
-            !accounts_.projects.GetProjectMemberRow(Execution().Record().project, user->name))
-            return std::nullopt;
-        return user->name;
+    std::optional<accounts::User> FindApprover(const std::string& name) const {
+        return accounts_.users.GetUserToAsk(Execution().Record().project, name);
     }
 
     // Nothing when no bot is to ask.
@@ -202,8 +195,8 @@ private:
     }
 
     std::string TelegramIdOf(const std::string& name) const {
-        const auto user = accounts_.users.GetUser(name);
-        return user && user->enabled ? user->telegramId : "";
+        const auto user = FindApprover(name);
+        return user ? user->telegramId : "";
     }
 
     // The number of the vote is still missing in its title.
@@ -215,6 +208,7 @@ private:
             content.replace(place, 2, approval.content);
         return {.project = approval.project,
                 .user = user,
+                .sender = approval.workflowUser,
                 .type = text("user_task"),
                 .title = text("please_approval"),
                 .content = std::move(content)};

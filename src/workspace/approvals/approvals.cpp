@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "accounts/page_of_all.h"
+#include "accounts/projects/projects.h"
 #include "accounts/users.h"
 #include "base/reason.h"
 #include "runs/records/where_clause.h"
@@ -14,6 +15,9 @@ namespace workspace {
 using namespace approval_status;
 
 namespace {
+
+// The votes of a person.
+const std::string kOwned = fmt::format("where user=? and user_is_gone=0 and {}", accounts::kMayAsk);
 
 runs::InstanceKey AskerOf(const Approval& approval) {
     return {approval.project, approval.executionUid, approval.appInstId, approval.index, approval.loopIndex};
@@ -63,16 +67,29 @@ bool Approvals::IsAsked(const Approval& approval, const std::string& user) {
 accounts::Page<ApprovalOperation> Approvals::GetApprovalOperationList(const std::string& user, std::string_view keyword,
                                                                       std::string_view status, std::int64_t limit,
                                                                       std::int64_t offset) {
-    std::string where = "where user=? and user_is_gone=0 and lower(name) like lower(?) escape '!'";
+    std::string where = kOwned + " and lower(name) like lower(?) escape '!'";
     if (status == "todo") where += " and status=0";
     if (status == "done") where += " and status in (1, -1)";
-    return accounts::PageOfAll<ApprovalOperation>(databases_, where, limit, offset, user, storage::Containing(keyword));
+    return accounts::PageOfAll<ApprovalOperation>(databases_, where, limit, offset, user,
+                                                  accounts::GetSilencedProjects(databases_, user),
+                                                  storage::Containing(keyword));
 }
 
 std::optional<ApprovalOperation> Approvals::GetApprovalOperationById(std::int64_t id) {
     for (storage::Database* database : databases_.All()) {
         auto vote = database->Read(
             [&](storage::Connection& connection) { return connection.Find<ApprovalOperation>("where id=?", id); });
+        if (vote) return vote;
+    }
+    return std::nullopt;
+}
+
+std::optional<ApprovalOperation> Approvals::GetOwnVote(const std::string& user, std::int64_t id) {
+    const std::string silenced = accounts::GetSilencedProjects(databases_, user);
+    for (storage::Database* database : databases_.All()) {
+        auto vote = database->Read([&](storage::Connection& connection) {
+            return connection.Find<ApprovalOperation>(kOwned + " and id=?", user, silenced, id);
+        });
         if (vote) return vote;
     }
     return std::nullopt;
@@ -88,9 +105,10 @@ void Approvals::SetAsked(const ApprovalOperation& vote) {
 void Approvals::SubmitApproval(std::int64_t id, const std::string& user, std::int64_t status,
                                const std::string& comment, const std::function<void(storage::Connection&)>& also) {
     if (status != kApproved && status != kRejected) throw base::Error(base::codes::kInvalidParams, "a vote is 1 or -1");
+    const std::string silenced = accounts::GetSilencedProjects(databases_, user);
     for (storage::Database* database : databases_.All()) {
         const auto asked = database->Read([&](storage::Connection& connection) -> std::optional<Approval> {
-            const auto vote = connection.Find<ApprovalOperation>("where id=? and user=? and user_is_gone=0", id, user);
+            const auto vote = connection.Find<ApprovalOperation>(kOwned + " and id=?", user, silenced, id);
             return vote ? Find(connection, vote->approvalId) : std::nullopt;
         });
         if (!asked) continue;

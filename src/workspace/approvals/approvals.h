@@ -51,6 +51,8 @@ public:
                                                                std::string_view status, std::int64_t limit,
                                                                std::int64_t offset);
     std::optional<ApprovalOperation> GetApprovalOperationById(std::int64_t id);
+    // The same for one of the user's votes.
+    std::optional<ApprovalOperation> GetOwnVote(const std::string& user, std::int64_t id);
     // Until the approval is decided, a further vote replaces the user's earlier one. What `also` writes is stored with
     // it. Throws Error when it doesn't count.
     void SubmitApproval(std::int64_t id, const std::string& user, std::int64_t status, const std::string& comment,

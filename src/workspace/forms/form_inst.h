@@ -55,13 +55,14 @@ struct FormInstOperation {
     std::int64_t status = kOpen;
     base::Time createAt;
     base::Time updateAt;
-    bool userIsGone = false;  // the account was deleted, so nobody finds the task under the name
+    bool userIsGone = false;   // the account was deleted, so nobody finds the task under the name
+    std::string workflowUser;  // who asks; "" in rows of earlier versions
 
     static constexpr std::string_view kJsonOptional[] = {"userIsGone"};
     static storage::Layout Table();
 };
 BOOST_DESCRIBE_STRUCT(FormInstOperation, (),
                       (id, executionUid, formUid, nodeId, formInstId, user, project, name, submitData, status, createAt,
-                       updateAt, userIsGone))
+                       updateAt, userIsGone, workflowUser))
 
 }  // namespace workspace

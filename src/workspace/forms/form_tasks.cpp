@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "accounts/page_of_all.h"
+#include "accounts/projects/projects.h"
 #include "accounts/user.h"
 #include "base/crypto/crypto.h"
 #include "http/message.h"
@@ -15,7 +16,8 @@ namespace {
 using storage::Connection;
 using Operation = FormInstOperation;
 
-constexpr std::string_view kOwned = "where user=? and user_is_gone=0 and (?='' or project=?)";
+const std::string kOwned =
+    fmt::format("where user=? and user_is_gone=0 and (?='' or project=?) and {}", accounts::kMayAsk);
 
 std::string UidOf(const FormInst& form) {
     return base::MD5(fmt::format("{}{}{}{}", form.workflowId, form.executionUid, form.nodeId, form.index));
@@ -110,18 +112,18 @@ void FormTasks::CopyStart(Connection& connection, const std::string& from_uid, c
     }
 }
 
-void FormTasks::Ask(Connection& connection, FormInst form, const std::string& form_uid,
+void FormTasks::Ask(Connection& connection, FormInst form, const Operation& asked,
                     const std::vector<std::string>& people, const std::function<void(const Operation&)>& notify) {
     form.uid = UidOf(form);
     connection.Insert(form);
     for (const std::string& user : people) {
-        Operation task{.executionUid = form.executionUid,
-                       .formUid = form_uid,
-                       .nodeId = form.nodeId,
-                       .formInstId = form.id,
-                       .user = user,
-                       .project = form.project,
-                       .name = form.name};
+        Operation task = asked;
+        task.executionUid = form.executionUid;
+        task.nodeId = form.nodeId;
+        task.formInstId = form.id;
+        task.user = user;
+        task.project = form.project;
+        task.name = form.name;
         connection.Insert(task);
         notify(task);
     }
@@ -146,12 +148,13 @@ std::optional<SubmittedForm> FormTasks::GetFormInst(const runs::InstanceKey& key
 
 std::optional<Task> FormTasks::GetTask(const TaskOwner& owner, const std::string& execution_uid,
                                        const std::string& node_id, std::int64_t id) {
+    const std::string silenced = accounts::GetSilencedProjects(databases_, owner.user);
     const auto find = [&](Connection& connection) -> std::optional<Task> {
-        auto task =
-            connection.Find<Operation>(std::string(kOwned) +
-                                           " and execution_uid=? and node_id=? and (?=0 or id=?) "
-                                           "order by case when status=0 then 0 else 1 end, id desc limit 1",
-                                       owner.user, owner.project, owner.project, execution_uid, node_id, id, id);
+        auto task = connection.Find<Operation>(kOwned +
+                                                   " and execution_uid=? and node_id=? and (?=0 or id=?) "
+                                                   "order by case when status=0 then 0 else 1 end, id desc limit 1",
+                                               owner.user, owner.project, owner.project, silenced, execution_uid,
+                                               node_id, id, id);
         return task ? WithForm(connection, *std::move(task)) : std::nullopt;
     };
     for (storage::Database* database : databases_.All())
@@ -181,8 +184,9 @@ accounts::Page<Operation> FormTasks::GetFormInstOperationList(const TaskOwner& o
                                                               std::optional<std::int64_t> status, std::int64_t limit,
                                                               std::int64_t offset) {
     return accounts::PageOfAll<Operation>(
-        databases_, std::string(kOwned) + " and lower(name) like lower(?) escape '!' and (? or status=?)", limit,
-        offset, owner.user, owner.project, owner.project, storage::Containing(keyword), !status, status.value_or(0));
+        databases_, kOwned + " and lower(name) like lower(?) escape '!' and (? or status=?)", limit, offset, owner.user,
+        owner.project, owner.project, accounts::GetSilencedProjects(databases_, owner.user),
+        storage::Containing(keyword), !status, status.value_or(0));
 }
 
 bool FormTasks::HasForm(const std::string& execution_uid, const std::string& node_id) {

@@ -55,9 +55,9 @@ public:
     // The same submission starts another run.
     static void CopyStart(storage::Connection& connection, const std::string& from_uid, const std::string& to_uid);
 
-    // Stores a form with a task for each of these people, as a part of the transaction that parks its node. `notify`
-    // gets every stored task.
-    static void Ask(storage::Connection& connection, FormInst form, const std::string& form_uid,
+    // Stores a form with a task for each of these people, as a part of the transaction that parks its node. `asked` has
+    // what the tasks say beyond the form. `notify` gets every stored task.
+    static void Ask(storage::Connection& connection, FormInst form, const FormInstOperation& asked,
                     const std::vector<std::string>& people,
                     const std::function<void(const FormInstOperation&)>& notify);
     // Its run no longer waits for it.

@@ -1,8 +1,8 @@
 import { computed, reactive, toRaw } from "vue";
 import { fetchMe, signOut, type Me } from "../api/accounts/accounts";
-import { listProjects, type Project } from "../api/accounts/projects";
+import { listProjects, type Project, type ProjectTitle } from "../api/accounts/projects";
 import { administrator, fetchMyMenus, type Menu } from "../api/accounts/roles";
-import { isRefusal, personalProject } from "../api/call";
+import { isMissing, isRefusal, personalProject } from "../api/call";
 import { t } from "../state/language";
 import { forgetPerson, recallProject, rememberProject } from "../state/people";
 import { recall, remember } from "../state/stored";
@@ -51,11 +51,15 @@ export async function loadProjects() {
   chooseProject(session.project);
 }
 
+// The person's own one, which everybody has.
+export const ownProject = computed(() =>
+  session.projects.find((project) => project.isDefault && project.user === session.me?.user),
+);
+
 // A project that this person isn't in any more falls back to the personal one.
 export function chooseProject(uuid: string) {
   const known = session.projects.find((project) => project.uuid === uuid);
-  const personal = session.projects.find((project) => project.isDefault && project.user === session.me?.user);
-  session.project = (known ?? personal)?.uuid ?? personalProject;
+  session.project = (known ?? ownProject.value)?.uuid ?? personalProject;
   if (session.me) rememberProject(session.me.user, session.project);
 }
 
@@ -76,7 +80,7 @@ export async function findInProjects<Found>(look: (project: string) => Promise<F
         chooseProject(project);
         return found;
       } catch (error) {
-        if (!isRefusal(error, "permissionDenied", "requestError.notExist")) throw error;
+        if (!isMissing(error) && !isRefusal(error, "permissionDenied")) throw error;
         refusal ??= error;
       }
     }
@@ -84,7 +88,7 @@ export async function findInProjects<Found>(look: (project: string) => Promise<F
   throw refusal;
 }
 
-export function projectName({ isUnnamed, name, user }: Pick<Project, "isUnnamed" | "name" | "user">): string {
+export function projectName({ isUnnamed, name, user }: ProjectTitle): string {
   if (!isUnnamed) return name;
   return user === session.me?.user ? t("projects.personal") : t("projects.personal_of", { user });
 }

@@ -1,5 +1,6 @@
 import { call, read } from "../call";
 import type { Page } from "../page";
+import type { ProjectTitle } from "./projects";
 
 // A notice for the signed-in person, whatever project it comes from.
 export interface Notice {
@@ -10,6 +11,9 @@ export interface Notice {
   createAt: string;
   // What it asks the reader to do, if anything.
   task?: { kind: "approval" | "form"; id: number; name: string };
+  // Whose workflow asks for that, and its project. Notices of earlier versions don't say so.
+  sender?: string;
+  asking?: ProjectTitle;
 }
 
 export const isUnread = ({ status }: Notice): boolean => status === -1;

@@ -14,6 +14,8 @@ export interface Project {
   isUnnamed: boolean; // a personal one to which nobody has given a name
 }
 
+export type ProjectTitle = Pick<Project, "user" | "name" | "isUnnamed">;
+
 export interface Invitation {
   user: string;
   project: string;
@@ -36,6 +38,12 @@ export const renameProject = (uuid: string, name: string) =>
 export const removeMember = (uuid: string, member: string) =>
   call("project/delete_member", { body: { uuid, member }, project });
 
+// The names of its workflows that ask somebody, or obey only chosen people, among them this one.
+export const listWorkflowsNaming = async (uuid: string, name: string) =>
+  (await read<{ list: { name: string }[] }>("workflow/naming_person", { body: { name }, project: uuid })).list.map(
+    (workflow) => workflow.name,
+  );
+
 export async function createInvitation(uuid: string): Promise<Invitation> {
   const { url } = await call<{ url: string }>("project/createInviteUrl", { body: { uuid }, project });
   const [user, invited, token] = url.split("/").slice(-3).map(decodeURIComponent);
@@ -44,7 +52,7 @@ export async function createInvitation(uuid: string): Promise<Invitation> {
 
 // Who invites, and to what. Refused when the invitation doesn't count any more.
 export const readInvitation = (invitation: Invitation) =>
-  read<Pick<Project, "user" | "name" | "isUnnamed">>("project/invitation", { body: invitation, project });
+  read<ProjectTitle>("project/invitation", { body: invitation, project });
 
 export const acceptInvitation = (invitation: Invitation) => {
   const path = [invitation.user, invitation.project, invitation.token].map(encodeURIComponent).join("/");

@@ -1,3 +1,4 @@
+import type { ProjectTitle } from "../accounts/projects";
 import { call, read } from "../call";
 import type { Page, Query } from "../page";
 import type { Versioned } from "../versions";
@@ -8,6 +9,7 @@ export interface Form extends Versioned {
   name: string;
   jsonStr: string;
   updateAt: string;
+  project: ProjectTitle;
 }
 
 export interface FormRow {
@@ -16,8 +18,14 @@ export interface FormRow {
   updateAt: string;
 }
 
+// Whose workflow asks, and in which project.
+export interface Asking {
+  workflowUser: string;
+  project: ProjectTitle;
+}
+
 // What a workflow waits for from one of its people.
-export interface TaskRow {
+export interface TaskRow extends Asking {
   id: number;
   name: string;
   url: string;
@@ -25,7 +33,7 @@ export interface TaskRow {
   UpdateAt: string;
 }
 
-export interface Task {
+export interface Task extends Asking {
   submitter: string;
   name: string;
   // "todo", "done", or "stop" when its run was stopped.
