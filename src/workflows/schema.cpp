@@ -106,13 +106,13 @@ storage::Layout CustomApp::Table() {
                         {"doc_url", 512},
                         {"inherited_from", 128}},
             .indexed = {"project"},
-            .indexes = {storage::Unique("custom_app_uniq", {"uid"})}};
+            .indexes = {storage::Unique("custom_app_uniq", {"uid", "project", "inherited_from"})}};
 }
 
 storage::Layout DeletedCustomApp::Table() {
     return {.table = "deleted_custom_app",
             .lengths = {{"uid", 64}, {"project", 128}},
-            .indexes = {storage::Unique("deleted_custom_app_uniq", {"uid"})}};
+            .indexes = {storage::Unique("deleted_custom_app_uniq", {"uid", "project"})}};
 }
 
 std::vector<storage::Table> Tables() {

@@ -68,6 +68,38 @@ test("somebody writes a node, tries it, and finds it in the palette", async () =
   await expectVisible(page.getByRole("status").getByText("Saved", { exact: true }));
 });
 
+test("an imported node replaces the one that the project has, if people want that", async () => {
+  const { uid } = await post("custom_app/create", { name: "Greeting", code: "let a" });
+  const app = { uid, name: "Warm greeting", code: "let b" };
+  const file = { name: "a.json", mimeType: "application/json", buffer: Buffer.from(JSON.stringify({ apps: [app] })) };
+  await page.goto("/#/custom_app_list");
+  const question = page.getByRole("dialog", { name: "Replace the nodes that you have?" });
+  for (const answer of ["Cancel", "Replace"]) {
+    await page.locator("input[type=file]").setInputFiles([file]);
+    await expectVisible(question.getByText("This project already has these nodes: Warm greeting."));
+    await expectVisible(page.getByRole("link", { name: "Greeting", exact: true }));
+    await question.getByRole("button", { name: answer }).click();
+    await expectGone(question);
+  }
+  await expectVisible(page.getByRole("link", { name: "Warm greeting" }));
+  assert.equal((await post("custom_app/list", {})).total, 1);
+});
+
+test("a node whose author has left the server goes on in the workflows that have it", async () => {
+  const leaver = await colleague(server, owner, "leaver");
+  const { uid } = await leaver.post("/v1/custom_app/create", { name: "Leaver's sum", code: "let a", is_public: 1 });
+  const { id } = await save("Sums", chain(byHand, [uid]));
+  const [account] = (await post("user/list", { keyword: "leaver" })).list;
+  await post("user/enabled", { id: account.id, enabled: false });
+  await page.goto(`/#/workflow/${id}`);
+  await card(page, "Step 2").click();
+  await expectVisible(page.getByRole("complementary").getByText("From another project, by leaver"));
+  assert.equal(await page.locator(".setting.faulty").count(), 0);
+  await page.getByTitle("Add the next node").last().click();
+  await page.getByRole("searchbox", { name: "Search" }).fill("Leaver's sum");
+  await expectVisible(page.getByText("Nothing found", { exact: true }));
+});
+
 test("the editor says which node has no kind any more", async () => {
   const { uid } = await post("custom_app/create", { name: "Greeting", code: "let a" });
   const { id } = await save("Letters", chain(byHand, [uid]));

@@ -124,7 +124,8 @@ test("only its author changes a custom node", async () => {
   const cases = [
     [guest, "update", { id, name: "Mine" }, notYours],
     [guest, "toggle", { id, status: 0 }, notYours],
-    [guest, "delete", { id }, undefined],
+    [guest, "delete", { id }, notYours],
+    [guest, "delete", { id: 4711 }, undefined],
     [owner, "toggle", { id, status: 2 }, "Invalid parameters"],
     [owner, "update", { id: 4711 }, missing],
     [owner, "create", { ...greet, uid }, "This identifier is taken"],
@@ -153,11 +154,89 @@ test("only its author changes a custom node", async () => {
   assert.equal(await message(owner, "detail", { id }), missing);
   // Workflows that still name it must not run a stranger's code.
   assert.equal(await message(guest, "create", { ...greet, uid, is_public: 1 }), "This identifier is taken");
+  const own = await make(guest, { uid });
+  assert.match(await message(guest, "update", { id: own.id, is_public: 1 }), /^Another project shares a node/);
   assert.equal(await message(owner, "create", { ...greet, uid }), undefined);
 
   // Of many at once, one gets the name.
   const all = await Promise.all(Array.from({ length: 8 }, () => ask(owner, "create", { ...greet, uid: "race" })));
   assert.equal(all.filter(({ error }) => !error).length, 1);
+});
+
+const answer = (text) => ({ ...greet, code: `function main_handler() { return "${text}" }` });
+// What a node of that kind gives; "unknown" where the project has no such kind.
+async function says(who, uid) {
+  const run = await tryNode(who, uid, {}).catch(({ actual }) => actual);
+  return "output" in run ? run.output : "unknown";
+}
+
+test("a project finds its own node first, and then the one that another project shares", async () => {
+  const uid = "price-list";
+  const shared = await ask(owner, "create", { ...answer("the owner's"), uid, is_public: 1 });
+  const own = await ask(guest, "create", { ...answer("the guest's"), uid });
+  const choices = async (who) => (await who.get("/v1/custom_app/templates")).filter((each) => each.uid === uid).length;
+  assert.deepEqual([await says(owner, uid), await says(guest, uid)], ["the owner's", "the guest's"]);
+  assert.deepEqual([await choices(owner), await choices(guest)], [1, 1]);
+  await ask(guest, "delete", { id: own.id });
+  assert.equal(await says(guest, uid), "the owner's");
+
+  // What nobody shares any more must not become somebody else's code.
+  await ask(owner, "update", { id: shared.id, is_public: 0 });
+  assert.equal(await says(guest, uid), "unknown");
+  const third = await colleague(server, owner, "third");
+  assert.ok((await ask(third, "create", { ...answer("a stranger's"), uid, is_public: 1 })).error);
+  await ask(owner, "update", { id: shared.id, is_public: 1 });
+  assert.equal(await says(guest, uid), "the owner's");
+});
+
+test("nobody shares a node under the name of one that a project has deleted and still uses", async () => {
+  const uid = "tax-rate";
+  const { id } = await ask(guest, "create", { ...answer("the guest's"), uid });
+  const apps = [node("s", "start-trigger", {}, "n"), node("n", uid)];
+  await guest.post("/v1/workflow/create", { name: "Taxes", desc: "", engine: "fast", apps });
+  await ask(guest, "delete", { id });
+  assert.ok((await ask(owner, "create", { ...answer("the owner's"), uid, is_public: 1 })).id);
+  assert.equal(await says(guest, uid), "unknown");
+  assert.equal(await says(owner, uid), "the owner's");
+});
+
+test("what a disabled account shares is offered to nobody, and workflows that use it go on", async () => {
+  const eve = await colleague(server, owner, "eve");
+  const { uid } = await ask(eve, "create", { ...answer("eve's"), is_public: 1 });
+  const apps = [node("s", "start-trigger", {}, "n"), node("n", uid)];
+  const document = { name: "With eve's", desc: "", engine: "fast", apps };
+  assert.ok((await guest.post("/v1/workflow/create", document)).id);
+  const offered = async (who, headers) => [
+    (await who.get("/v1/custom_app/templates", headers)).some((each) => each.uid === uid),
+    (await who.post("/v1/custom_app/list", {}, headers)).list.some((each) => each.uid === uid),
+  ];
+  assert.deepEqual(await offered(guest), [true, true]);
+
+  const [account] = (await owner.post("/v1/user/list", { keyword: "eve" })).list;
+  const enable = (enabled) => owner.post("/v1/user/enabled", { id: account.id, enabled });
+  await enable(false);
+  assert.deepEqual(await offered(guest), [false, false]);
+  assert.equal(await says(guest, uid), "eve's");
+  assert.ok((await guest.post("/v1/workflow/create", document)).id);
+  const used = (await guest.get(`/v1/custom_app/templates?used=${uid},nothing`)).filter((each) => each.uid === uid);
+  assert.deepEqual([used.length, used[0].is_withdrawn, used[0].maker], [1, true, "eve"]);
+  await enable(true);
+  assert.deepEqual(await offered(guest), [true, true]);
+
+  // In a project of several people, its owner looks after her nodes.
+  const { uuid } = await owner.post("/v1/project/create", { name: "Workshop" });
+  const there = { Project: uuid };
+  const account2 = { newPassword: password, passwordAgain: password, projectUuids: [uuid] };
+  await owner.post("/v1/user/create_account", { ...account2, username: "smith" });
+  const smith = person(server, there);
+  await smith.signIn("smith");
+  const tool = await make(smith, { is_public: 1 });
+  const toggle = (status) => owner.post("/v1/custom_app/toggle", { id: tool.id, status }, there);
+  assert.match((await toggle(0)).error.message, /Only its author/);
+  const [smiths] = (await owner.post("/v1/user/list", { keyword: "smith" })).list;
+  await owner.post("/v1/user/enabled", { id: smiths.id, enabled: false });
+  assert.ok((await guest.get("/v1/custom_app/templates")).some((each) => each.uid === tool.uid));
+  assert.deepEqual(await toggle(0), {});
 });
 
 test("custom nodes travel from server to server", async () => {
@@ -168,11 +247,19 @@ test("custom nodes travel from server to server", async () => {
   assert.equal("project" in apps[0], false);
   const bundle = { apps: [...apps, { ...apps[0], uid: "" }, { ...apps[0], uid: "../x" }, { name: "No code" }] };
   const result = await ask(guest, "import", bundle);
-  assert.deepEqual([result.imported, result.skipped], [1, 3]);
-  assert.match(result.errors, /^traveller: This identifier is taken; \.\.\/x: The identifier may hold/);
+  assert.deepEqual([result.imported, result.skipped], [2, 2]);
+  assert.match(result.errors, /^\.\.\/x: The identifier may hold/);
   const { list, total } = await ask(guest, "list", { keyword: "gREET", page: 0, pageSize: 0 });
   assert.equal(total, list.length);
   assert.deepEqual([list[0].name, list[0].user, list[0].uid === uid], ["Greet", "guest", false]);
+
+  const newer = { apps: [{ ...apps[0], version: "2.0.0", name: "Greet warmly" }] };
+  const again = await ask(guest, "import", newer);
+  assert.equal(again.errors, "traveller: This identifier is taken");
+  assert.deepEqual(again.refused, [{ uid, why: "This identifier is taken", is_replaceable: true }]);
+  assert.deepEqual((await ask(guest, "import", { ...newer, replace: true })).imported, 1);
+  const versionOf = async (who) => (await ask(who, "detail", { uid })).version;
+  assert.deepEqual([await versionOf(guest), await versionOf(owner)], ["2.0.0", "1.0.0"]);
 });
 
 test("code is tried before it is saved", async () => {
@@ -188,6 +275,39 @@ test("code is tried before it is saved", async () => {
     version: "built-in JavaScriptCore",
   });
   assert.equal((await owner.get("/v1/custom_app/check_env?lang=../sh")).available, false);
+});
+
+test("settings reach the code in their own types, and new ones as in a new node", async () => {
+  const properties = { price: { type: "number" }, shipping: { type: "number" }, gift: { type: "boolean" } };
+  const code = "function main_handler(p) { return [p.price + p.shipping, p.gift ? 'gift' : 'none', p.currency] }";
+  const node = { name: "Total", code, parameters_schema: JSON.stringify({ properties }) };
+  const { id, uid } = await ask(owner, "create", node);
+  const values = { price: "{{start.output.0.price}}", shipping: 5, gift: "{{start.output.0.gift}}" };
+  const total = async () => (await tryNode(owner, uid, values, { price: 100, gift: false })).output;
+  assert.deepEqual(await total(), [105, "none", null]);
+  await ask(owner, "update", { id, parameters_default: '{"currency":"USD"}' });
+  assert.deepEqual(await total(), [105, "none", "USD"]);
+});
+
+test("a trial reads the project's variables, and shows its log after a failure, too", async () => {
+  await owner.post("/v1/env_variable/create", { key: "api_key", type: "string", value: "se'sa\"me" });
+  const trial = {
+    code: "function main_handler(p) { console.log(p.key, typeof p.count); if (p.fails) throw new Error('told'); return p.key }",
+    parameters: { key: "<{{var.env.api_key}}>", count: "{{var.env.count}}", fails: "false" },
+    parameters_schema: '{"properties":{"fails":{"type":"boolean"}}}',
+  };
+  const { output, error } = await ask(owner, "debug", trial);
+  assert.deepEqual([output, error], ["<se'sa\"me>", undefined]);
+  trial.parameters.fails = true;
+  assert.equal((await ask(owner, "debug", trial)).error.message, "Error: told (line 1)");
+  const failed = await ask(owner, "debug", { ...trial, with_log: true });
+  assert.deepEqual([failed.error, failed.logs.length], ["Error: told (line 1)", 1]);
+});
+
+test("a package that isn't there is named", async () => {
+  const { uid } = await ask(owner, "create", { name: "Fetch", lang: "python", code: "import no_such_package" });
+  const run = await tryNode(owner, uid, {});
+  assert.match(run.error, /No module named 'no_such_package'/);
 });
 
 test("a custom node at work is stopped with its run", async () => {

@@ -1,18 +1,22 @@
 #include "api/workflows/custom_apps.h"
 
 #include <fmt/format.h>
-#include <fmt/ranges.h>
 
 #include <algorithm>
 #include <chrono>
+#include <ranges>
 
+#include "accounts/projects/projects.h"
 #include "api/frame/routes.h"
 #include "api/frame/trials.h"
 #include "base/crypto/crypto.h"
+#include "base/reason.h"
 #include "base/text/values.h"
+#include "engine/parameters/parameters.h"
 #include "scripts/custom_code.h"
 #include "scripts/runner.h"
 #include "storage/database.h"
+#include "workflows/custom_apps/code_settings.h"
 #include "workflows/custom_apps/custom_apps.h"
 #include "workflows/document/node_types.h"
 
@@ -47,8 +51,14 @@ BOOST_DESCRIBE_STRUCT(AppDef, (),
 struct ChangedApp : AppDef {
     std::int64_t id = 0;
     int isPublic = 0;
+    std::string replacedVersion;  // the `currentVersion` that the caller has read; `version` is the author's own count
 };
-BOOST_DESCRIBE_STRUCT(ChangedApp, (AppDef), (id, isPublic))
+BOOST_DESCRIBE_STRUCT(ChangedApp, (AppDef), (id, isPublic, replacedVersion))
+
+struct ListedApp : CustomApp {
+    bool mayChange = false;  // for the caller
+};
+BOOST_DESCRIBE_STRUCT(ListedApp, (CustomApp), (mayChange))
 
 struct AppTemplate {
     std::string uid;
@@ -62,12 +72,19 @@ struct AppTemplate {
     std::string docUrl;
     std::string maker;
     bool isForeign = false;
+    bool isWithdrawn = false;  // no new node can be of this kind
 
     static constexpr json::Keys kJsonKeys = json::Keys::Snake;
 };
 BOOST_DESCRIBE_STRUCT(AppTemplate, (),
                       (uid, name, description, icon, category, lang, parametersSchema, parametersDefault, docUrl, maker,
-                       isForeign))
+                       isForeign, isWithdrawn))
+
+// The kinds of a document's nodes, separated by commas.
+struct UsedApps {
+    std::string used;
+};
+BOOST_DESCRIBE_STRUCT(UsedApps, (), (used))
 
 struct AppList {
     std::string category;
@@ -100,26 +117,48 @@ struct AppBundle {
 };
 BOOST_DESCRIBE_STRUCT(AppBundle, (), (apps))
 
+struct ImportRequest : AppBundle {
+    bool replace = false;  // what the project has under the same uid
+};
+BOOST_DESCRIBE_STRUCT(ImportRequest, (AppBundle), (replace))
+
+struct RefusedApp {
+    std::string uid;
+    std::string why;
+    bool isReplaceable = false;  // the project has one under this uid, which `replace` would have replaced
+
+    static constexpr json::Keys kJsonKeys = json::Keys::Snake;
+};
+BOOST_DESCRIBE_STRUCT(RefusedApp, (), (uid, why, isReplaceable))
+
 struct Imported {
     int imported = 0;
     int skipped = 0;
-    std::string errors;
+    std::string errors;  // what `refused` says
+    std::vector<RefusedApp> refused;
 };
-BOOST_DESCRIBE_STRUCT(Imported, (), (imported, skipped, errors))
+BOOST_DESCRIBE_STRUCT(Imported, (), (imported, skipped, errors, refused))
 
 struct AppTrial {
     std::string code;
     std::string lang;
     json::Object parameters;
+    std::string parametersSchema;
+    bool withLog = false;  // a failure is answered with the log, too
+
+    static constexpr json::Keys kJsonKeys = json::Keys::Snake;
 };
-BOOST_DESCRIBE_STRUCT(AppTrial, (), (code, lang, parameters))
+BOOST_DESCRIBE_STRUCT(AppTrial, (), (code, lang, parameters, parametersSchema, withLog))
 
 struct CustomAppDebugResult {
     json::Value output;
     std::vector<scripts::CustomAppLogEntry> logs;
     std::int64_t duration = 0;
+    std::string error;
+
+    static constexpr std::string_view kJsonOptional[] = {"error"};
 };
-BOOST_DESCRIBE_STRUCT(CustomAppDebugResult, (), (output, logs, duration))
+BOOST_DESCRIBE_STRUCT(CustomAppDebugResult, (), (output, logs, duration, error))
 
 // The members that both have, by their names.
 template <class To, class From>
@@ -164,17 +203,13 @@ void CheckSchema(const Caller& caller, const std::string& schema) {
 
 // One that nobody may see is answered as missing.
 CustomApp Found(const Caller& caller, std::optional<CustomApp> app) {
-    if (!app || !app->IsVisibleIn(caller.project)) throw caller.Refusal(kInvalidParams, "custom_app_missing");
+    if (!app || !app->IsVisibleIn(caller.project))
+        base::ThrowInvalid(caller.Text("custom_app_missing"), base::OnPages("error.not_exist"));
     return *std::move(app);
 }
 
 void RequireId(const Caller& caller, std::int64_t id) {
     if (id <= 0) throw caller.Refusal(kInvalidParams, "invalid_request_param", "id is required");
-}
-
-void RequireAuthor(const Caller& caller, const CustomApp& app) {
-    if (app.user != caller.user || app.project != caller.project)
-        throw caller.Refusal(kInvalidParams, "custom_app_not_yours");
 }
 
 void Change(CustomApp& app, const ChangedApp& request) {
@@ -196,7 +231,8 @@ void Change(CustomApp& app, const ChangedApp& request) {
     app.isPublic = request.isPublic;
 }
 
-json::Value TryOut(scripts::Runner& runner, const scripts::CustomCode& code, const std::stop_token& gone) {
+json::Value TryOut(scripts::Runner& runner, const scripts::CustomCode& code, bool with_log,
+                   const std::stop_token& gone) {
     const auto start = std::chrono::steady_clock::now();
     scripts::CustomResult result;
     try {
@@ -204,10 +240,11 @@ json::Value TryOut(scripts::Runner& runner, const scripts::CustomCode& code, con
     } catch (const base::Error& error) {
         result.error = error.what();
     }
-    if (!result.error.empty()) base::ThrowInvalid(result.error);
+    if (!result.error.empty() && !with_log) base::ThrowInvalid(result.error);
     const auto taken = std::chrono::steady_clock::now() - start;
     return json::ToValue(CustomAppDebugResult{std::move(result.output), std::move(result.logs),
-                                              std::chrono::duration_cast<std::chrono::milliseconds>(taken).count()});
+                                              std::chrono::duration_cast<std::chrono::milliseconds>(taken).count(),
+                                              std::move(result.error)});
 }
 
 }  // namespace
@@ -224,24 +261,45 @@ void CustomAppApi::Register(Routes& routes) {
         const auto found = apps_.GetCustomAppList(
             caller.project, {.category = request.category, .status = request.status, .keyword = request.keyword}, size,
             (page - 1) * std::min<std::int64_t>(size, 1'000'000'000));
-        return List(found.total, found.list);
+        std::vector<ListedApp> list;
+        for (const CustomApp& app : found.list) list.push_back({app, MayChange(caller, app)});
+        return List(found.total, list);
     });
 
     routes.Post("/custom_app/detail", Right::Read, [this](const Caller& caller, const AppId& request) {
-        if (request.id > 0) return Ok(Found(caller, apps_.GetCustomAppById(request.id)));
-        if (request.uid.empty()) throw caller.Refusal(kInvalidParams, "invalid_request_param", "id or uid is required");
-        return Ok(Found(caller, apps_.GetCustomAppByUid(request.uid)));
+        if (request.id <= 0 && request.uid.empty())
+            throw caller.Refusal(kInvalidParams, "invalid_request_param", "id or uid is required");
+        const CustomApp app = Found(caller, request.id > 0 ? apps_.GetCustomAppById(request.id)
+                                                           : apps_.GetCustomAppByUid(caller.project, request.uid));
+        return Ok(WithVersion(ListedApp{app, MayChange(caller, app)}, Copy<ChangedApp>(app)));
     });
 
-    routes.Get("/custom_app/templates", Right::Read, [this](const Caller& caller) {
+    routes.Get("/custom_app/templates", Right::Read, [this](const Caller& caller, const UsedApps& request) {
         std::vector<AppTemplate> list;
-        for (const CustomApp& app : apps_.GetCustomAppTemplates(caller.project)) {
+        const auto add = [&](const CustomApp& app) -> AppTemplate& {
             AppTemplate& entry = list.emplace_back(Copy<AppTemplate>(app));
             entry.maker = app.Maker();
             entry.isForeign = app.IsForeignIn(caller.project);
+            return entry;
+        };
+        for (const CustomApp& app : apps_.GetCustomAppTemplates(caller.project)) add(app);
+        for (const auto part : std::views::split(request.used, ',')) {
+            const std::string uid(part.begin(), part.end());
+            if (std::ranges::find(list, uid, &AppTemplate::uid) != list.end()) continue;
+            const auto app = apps_.GetCustomAppByUid(caller.project, uid);
+            if (app && app->status == 1) add(*app).isWithdrawn = true;
         }
         return Ok(list);
     });
+}
+
+// The author, or the owner of the project once the author can't work there any more.
+bool CustomAppApi::MayChange(const Caller& caller, const CustomApp& app) {
+    return app.project == caller.project && projects_.WorksAs(app.project, app.user) == caller.user;
+}
+
+void CustomAppApi::RequireAuthor(const Caller& caller, const CustomApp& app) {
+    if (!MayChange(caller, app)) throw caller.Refusal(kInvalidParams, "custom_app_not_yours");
 }
 
 void CustomAppApi::RegisterChanges(Routes& routes) {
@@ -261,19 +319,32 @@ void CustomAppApi::RegisterChanges(Routes& routes) {
         }
     });
 
-    routes.Post("/custom_app/update", Right::Write, [this](const Caller& caller, const ChangedApp& request) {
-        RequireId(caller, request.id);
-        CustomApp app = Found(caller, apps_.GetCustomAppById(request.id));
-        RequireAuthor(caller, app);
-        CheckSchema(caller, request.parametersSchema);
-        Change(app, request);
-        apps_.UpdateCustomApp(app);
-        return Ok(Found(caller, apps_.GetCustomAppById(request.id)));
-    });
+    routes.Post("/custom_app/update", Right::Write,
+                [this](const Caller& caller, const ChangedApp& request, const VersionedSave& save) {
+                    RequireId(caller, request.id);
+                    const auto turn = save.Turn(fmt::format("custom app/{}", request.id));
+                    CustomApp app = Found(caller, apps_.GetCustomAppById(request.id));
+                    RequireAuthor(caller, app);
+                    CheckSchema(caller, request.parametersSchema);
+                    const auto stored = Copy<ChangedApp>(app);
+                    Change(app, request);
+                    save.CheckVersion(request.replacedVersion, Copy<ChangedApp>(app), stored);
+                    try {
+                        apps_.UpdateCustomApp(app);
+                    } catch (const storage::DuplicateKey&) {
+                        throw caller.Refusal(kInvalidParams, "custom_app_uid_shared");
+                    }
+                    const CustomApp saved = Found(caller, apps_.GetCustomAppById(request.id));
+                    save.RememberAuthor(VersionOf(Copy<ChangedApp>(saved)));
+                    return Ok(WithVersion(ListedApp{saved, true}, Copy<ChangedApp>(saved)));
+                });
 
     routes.Post("/custom_app/delete", Right::Write, [this](const Caller& caller, const AppId& request) {
         RequireId(caller, request.id);
-        apps_.DeleteCustomApp(request.id, caller.project, caller.user);
+        if (const auto app = apps_.GetCustomAppById(request.id); app && app->IsVisibleIn(caller.project)) {
+            RequireAuthor(caller, *app);
+            apps_.DeleteCustomApp(app->id);
+        }
         return Ok();
     });
 
@@ -296,33 +367,40 @@ void CustomAppApi::RegisterExchange(Routes& routes) {
         return Ok(bundle);
     });
 
-    routes.Post("/custom_app/import", Right::Write, [this](const Caller& caller, const AppBundle& request) {
+    // Returns why it wasn't stored, if so.
+    const auto store = [this](const Caller& caller, const AppDef& written, bool replace) -> std::optional<RefusedApp> {
+        const auto refuse = [&](std::string_view why, bool is_replaceable = false) {
+            return RefusedApp{written.uid, caller.Text(why), is_replaceable};
+        };
+        if (!IsUid(written.uid)) return refuse("custom_app_uid_invalid");
+        if (types_.Find(written.uid)) return refuse("custom_app_uid_taken");
+        CustomApp app = NewApp(caller, written);
+        try {
+            apps_.AddCustomApp(app);
+        } catch (const storage::DuplicateKey&) {
+            const auto present = apps_.GetCustomAppByUid(caller.project, app.uid);
+            const bool is_replaceable = present && MayChange(caller, *present);
+            if (!is_replaceable || !replace) return refuse("custom_app_uid_taken", is_replaceable);
+            app.id = present->id;
+            app.isPublic = present->isPublic;
+            apps_.UpdateCustomApp(app);
+        } catch (const base::Error& error) {
+            return RefusedApp{written.uid, error.what()};
+        }
+        return std::nullopt;
+    };
+
+    routes.Post("/custom_app/import", Right::Write, [store](const Caller& caller, const ImportRequest& request) {
         if (request.apps.empty()) throw caller.Refusal(kInvalidParams, "invalid_request_param", "apps is empty");
         Imported result;
-        std::vector<std::string> errors;
         for (const AppDef& written : request.apps) {
-            ++result.skipped;
-            if (written.name.empty() || written.code.empty()) continue;
-            const auto skip = [&](std::string_view why) { errors.push_back(fmt::format("{}: {}", written.uid, why)); };
-            if (!IsUid(written.uid)) {
-                skip(caller.Text("custom_app_uid_invalid"));
-                continue;
-            }
-            if (types_.Find(written.uid)) {
-                skip(caller.Text("custom_app_uid_taken"));
-                continue;
-            }
-            try {
-                apps_.AddCustomApp(NewApp(caller, written));
-                --result.skipped;
-                ++result.imported;
-            } catch (const storage::DuplicateKey&) {
-                skip(caller.Text("custom_app_uid_taken"));
-            } catch (const base::Error& error) {
-                skip(error.what());
-            }
+            const bool is_whole = !written.name.empty() && !written.code.empty();
+            const auto refused = is_whole ? store(caller, written, request.replace) : std::nullopt;
+            if (refused) result.refused.push_back(*refused);
+            ++(is_whole && !refused ? result.imported : result.skipped);
         }
-        result.errors = fmt::format("{}", fmt::join(errors, "; "));
+        for (const auto& [uid, why, is_replaceable] : result.refused)
+            result.errors += fmt::format("{}{}: {}", result.errors.empty() ? "" : "; ", uid, why);
         return Ok(result);
     });
 }
@@ -341,17 +419,19 @@ void CustomAppApi::RegisterTrials(Routes& routes) {
                 throw caller.Refusal(kInvalidParams,
                                      lang == "javascript" ? "custom_app_node_not_found" : "custom_app_python_not_found",
                                      lang + " interpreter not found in PATH");
-            trials_.Run(
-                caller, reply,
-                [&runner = scripts_, code = scripts::CustomCode{.lang = lang,
-                                                                .code = request.code,
-                                                                .parameters = request.parameters,
-                                                                .limit = scripts::CustomLimit(request.parameters),
-                                                                .project = caller.project,
-                                                                .author = caller.project,
-                                                                .name = "customapp#"}](const std::stop_token& gone) {
-                    return TryOut(runner, code, gone);
-                });
+            const json::Object parameters = workflows::CodeSettings(
+                request.parametersSchema, "", engine::WithVariables(request.parameters, caller.project, variables_));
+            trials_.Run(caller, reply,
+                        [&runner = scripts_, with_log = request.withLog,
+                         code = scripts::CustomCode{.lang = lang,
+                                                    .code = request.code,
+                                                    .parameters = parameters,
+                                                    .limit = scripts::CustomLimit(parameters),
+                                                    .project = caller.project,
+                                                    .author = caller.project,
+                                                    .name = "customapp#"}](const std::stop_token& gone) {
+                            return TryOut(runner, code, with_log, gone);
+                        });
         });
 }
 

@@ -8,6 +8,7 @@
 #include "scripts/custom_code.h"
 #include "scripts/runner.h"
 #include "workflows/bundle.h"
+#include "workflows/custom_apps/code_settings.h"
 #include "workflows/custom_apps/custom_apps.h"
 
 namespace nodes {
@@ -20,19 +21,16 @@ public:
         : BaseApp(setup), runner_(runner) {
         const std::string& uid = App().template_;
         const std::string& project = Execution().Record().project;
-        auto app = apps.GetCustomAppByUid(uid);
+        auto app = apps.GetCustomAppByUid(project, uid);
         if (!app || app->status != 1) base::ThrowInvalid("invalid app template:" + uid, base::Because("no_such_node"));
-        if (!app->IsVisibleIn(project))
-            base::ThrowInvalid(fmt::format("custom app not found: {}, err: it belongs to another project", uid),
-                               base::Because("no_such_node"));
         if (app->code.empty()) base::ThrowInvalid("custom app code is empty: " + app->name);
         code_ = {.lang = std::move(app->lang),
                  .code = std::move(app->code),
-                 .parameters = setup.parameters,
-                 .limit = scripts::CustomLimit(setup.parameters),
+                 .parameters = workflows::CodeSettings(app->parametersSchema, app->parametersDefault, setup.parameters),
                  .project = project,
                  .author = std::move(app->project),
                  .name = "customapp#" + Execution().Uid()};
+        code_.limit = scripts::CustomLimit(code_.parameters);
     }
 
     engine::Outcome Run() override {

@@ -7,7 +7,8 @@
 
 namespace workflows {
 
-// A kind of node that people wrote themselves. Documents name it by its uid, as they name a built-in kind by its key.
+// A kind of node that people wrote themselves. Documents name it by its uid, as they name a built-in kind by its key. A
+// project finds its own one under a uid first, and then the one that another project shares with all.
 struct CustomApp {
     std::int64_t id = 0;
     std::string uid;
@@ -53,14 +54,16 @@ BOOST_DESCRIBE_STRUCT(CustomApp, (),
                        parametersSchema, parametersDefault, outputSchema, status, isPublic, docUrl, inheritedFrom,
                        createAt, updateAt))
 
-// The uid of a deleted one. Workflows may still name it, and must not get another project's code for it.
+// The uid of one that was deleted, or isn't shared with all any more. Workflows may still name it, and must not get
+// another project's code for it.
 struct DeletedCustomApp {
     std::int64_t id = 0;
     std::string uid;
-    std::string project;  // the only one that may use the uid again
+    std::string project;      // where it was made
+    bool wasPrivate = false;  // only workflows of that project may name it; else no other one may share this uid
 
     static storage::Layout Table();
 };
-BOOST_DESCRIBE_STRUCT(DeletedCustomApp, (), (id, uid, project))
+BOOST_DESCRIBE_STRUCT(DeletedCustomApp, (), (id, uid, project, wasPrivate))
 
 }  // namespace workflows

@@ -16,31 +16,32 @@ class CustomApps final : public accounts::DataOwner {
 public:
     explicit CustomApps(storage::Databases& databases) : databases_(databases) {}
 
-    // Returns the new id. Throws storage::DuplicateKey when the uid is taken, or was that of another project's node.
+    // Returns the new id. Throws storage::DuplicateKey when the project has a node with this uid. So does sharing one
+    // with all projects when another project shares a node with its uid, or has done so.
     std::int64_t AddCustomApp(CustomApp app);
     // Writes all that its author can change, except for the status.
     void UpdateCustomApp(const CustomApp& app);
     void SetStatus(std::int64_t id, int status);
-    // Only its author deletes it, within its project; for everybody else nothing happens.
-    void DeleteCustomApp(std::int64_t id, const std::string& project, const std::string& user);
+    void DeleteCustomApp(std::int64_t id);
     // Those whose author has left become their project's owner's; public ones of deleted projects become the built-in
     // administrator's. Nobody else could change them.
     void PassOn(storage::Connection& connection) override;
 
     std::optional<CustomApp> GetCustomAppById(std::int64_t id);
-    std::optional<CustomApp> GetCustomAppByUid(const std::string& uid);
+    // The one that the project's documents mean.
+    std::optional<CustomApp> GetCustomAppByUid(const std::string& project, const std::string& uid);
     // Whether a node of this project may be of that kind now.
-    bool IsUsable(const std::string& uid, const std::string& project);
+    bool IsUsable(const std::string& project, const std::string& uid);
 
     struct Query {
         std::string category;  // "": any
         int status = -1;       // negative: any
         std::string keyword;
     };
-    // What the project sees, newest first.
+    // What the project can choose, newest first. What a disabled account shares isn't offered, and goes on working.
     accounts::Page<CustomApp> GetCustomAppList(const std::string& project, const Query& query, std::int64_t limit,
                                                std::int64_t offset);
-    // The enabled ones that the project sees, by category and name.
+    // The enabled ones of these, by category and name.
     std::vector<CustomApp> GetCustomAppTemplates(const std::string& project);
 
 private:

@@ -12,7 +12,7 @@ import { listSnippets } from "../api/workspace/snippets";
 import { findProblems, scopeOf } from "../workflow/checks/problems";
 import { typeOf } from "../workflow/customTypes";
 import type { Workflow } from "../workflow/document";
-import { customTypes } from "../workflow/nodeTypes";
+import { customTypes, isBuiltIn } from "../workflow/nodeTypes";
 import { offers, type Resources } from "../workflow/resources";
 import { settingsOf } from "../workflow/settings";
 
@@ -20,9 +20,11 @@ import { settingsOf } from "../workflow/settings";
 
 export type List = keyof Resources;
 
-// Also shows what the project's custom nodes are called and what settings they have.
-export async function loadCustomTypes() {
-  customTypes.value = (await listCustomTemplates()).map(typeOf);
+// Also shows what the project's custom nodes are called and what settings they have, and those that the workflow uses,
+// though new nodes can't be of their kind.
+export async function loadCustomTypes(workflow?: Pick<Workflow, "apps">) {
+  const used = (workflow?.apps ?? []).map(({ template }) => template).filter((kind) => !isBuiltIn(kind));
+  customTypes.value = (await listCustomTemplates([...new Set(used)])).map(typeOf);
 }
 
 export const fetchList: { [Name in List]-?: (workflowId: number) => Promise<Resources[Name]> } = {
@@ -61,7 +63,7 @@ export function chosenLists({ apps }: Workflow): List[] {
 
 // The faults of a document that isn't on the canvas, one line for each node. A list that can't be fetched is left out.
 export async function checkStored(workflow: Workflow, workflowId: number): Promise<string[]> {
-  await loadCustomTypes();
+  await loadCustomTypes(workflow);
   const resources: Resources = {};
   const load = async (list: List) => Object.assign(resources, { [list]: await fetchList[list](workflowId) });
   await Promise.allSettled([...chosenLists(workflow), ...variableLists].map(load));

@@ -144,6 +144,7 @@ export function typeOf(node: CustomTemplate): NodeType {
     title: { en: name },
     help: { en: description },
     foreignMaker: node.is_foreign ? node.maker : undefined,
+    withdrawn: node.is_withdrawn,
     settings: settingsFrom(readFields(node.parameters_schema), readDefaults(node.parameters_default)),
   };
 }

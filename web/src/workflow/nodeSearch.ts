@@ -19,7 +19,7 @@ function rank(type: NodeType, word: string): number {
 // The kinds of nodes that a word finds, the best first. Those that fit equally well stand in the given order.
 export function searchTypes(typed: string, order: (one: NodeType, other: NodeType) => number): NodeType[] {
   const [word] = lower([typed]);
-  const types = allTypes();
+  const types = allTypes().filter(({ withdrawn }) => !withdrawn);
   const ranks = new Map(types.map((type) => [type, word ? rank(type, word) : 0]));
   return types
     .filter((type) => ranks.get(type)! >= 0)

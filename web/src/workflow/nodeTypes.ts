@@ -43,6 +43,7 @@ export interface NodeType {
   starts?: boolean;
   stays?: boolean;
   branches?: boolean;
+  joins?: boolean;
   races?: boolean;
   outlets?: string[];
   fast?: boolean;
@@ -52,6 +53,7 @@ export interface NodeType {
   address?: string;
   callerWaits?: boolean;
   catchesErrors?: boolean;
+  endsLoop?: boolean;
   tool?: string;
   answers?: boolean;
   givesOutput?: boolean;
@@ -61,12 +63,22 @@ export interface NodeType {
   // The member of its output that a language model has written. Expressions read into it where it is JSON.
   modelText?: string;
   remark?:
-    "callback-address" | "http-status" | "child-status" | "asks-people" | "unread-feeds" | "earlier-run" | "more-rows";
+    | "callback-address"
+    | "http-status"
+    | "child-status"
+    | "asks-people"
+    | "unread-feeds"
+    | "unsent-files"
+    | "earlier-run"
+    | "more-rows"
+    | "unknown-rows";
   // Only for a server that has cloud functions.
   cloud?: boolean;
   custom?: boolean;
   // Of a kind that people of another project wrote: who, or "" for somebody who has left.
   foreignMaker?: string;
+  // No new node can be of this kind.
+  withdrawn?: boolean;
   converses?: boolean;
   frequent?: boolean;
   rank?: number;
@@ -87,6 +99,7 @@ export const allTypes = (): NodeType[] => [...nodeTypes, ...(customTypes.value ?
 
 const byKey = new Map(nodeTypes.map((type) => [type.key, type]));
 
+export const isBuiltIn = (key: string): boolean => byKey.has(key);
 export const findType = (key: string): NodeType | undefined =>
   byKey.get(key) ?? customTypes.value?.find((type) => type.key === key);
 export const iconNames = Object.keys(icons);
@@ -121,9 +134,8 @@ export function botCredential(key: string): string | undefined {
 export const isCompiled = (key: string): boolean =>
   Boolean(findType(key)?.settings?.some(({ kind }) => kind === "source"));
 
-// Whether nodes of this kind wait for branches that lead to them: a setting names those.
-export const joinsBranches = (key: string): boolean =>
-  Boolean(findType(key)?.settings?.some(({ kind }) => kind === "nodes"));
+// Whether nodes of this kind wait for branches that lead to them.
+export const joinsBranches = (key: string): boolean => Boolean(findType(key)?.joins);
 
 // The callers of these kinds wait for the run's answer, for `callTimeout` seconds.
 export const keepsCallerWaiting = (key: string): boolean => Boolean(findType(key)?.callerWaits);

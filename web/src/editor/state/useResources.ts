@@ -26,10 +26,10 @@ export function useResources(workflow: Ref<Workflow>, workflowId: Ref<number>, r
     { immediate: true },
   );
 
-  void attempt(loadCustomTypes);
+  void attempt(() => loadCustomTypes(workflow.value));
 
   // The lists change on other pages and by other people. One that can't be fetched stays as it was.
-  const refresh = () => Promise.allSettled([loadCustomTypes(), ...needed.value.map(load)]);
+  const refresh = () => Promise.allSettled([loadCustomTypes(workflow.value), ...needed.value.map(load)]);
   addEventListener("focus", refresh);
   onScopeDispose(() => removeEventListener("focus", refresh));
 

@@ -58,7 +58,7 @@ function usesIn(node: Node): Use[] {
 }
 
 async function thingsFor({ apps }: Workflow): Promise<Map<List, Thing[]>> {
-  await loadCustomTypes();
+  await loadCustomTypes({ apps });
   const needed = new Set(apps.flatMap(usesIn).map(({ list }) => list));
   return new Map(await Promise.all([...needed].map(async (list) => [list, await fetchThings[list]()] as const)));
 }
