@@ -1,5 +1,7 @@
 #include "agents/hosts/host_services.h"
 
+#include <algorithm>
+
 #include "accounts/projects/members_at_work.h"
 #include "accounts/projects/projects.h"
 #include "agents/places/work_places.h"
@@ -44,10 +46,29 @@ private:
     SeenVersions& seen_;
 };
 
+// Folders, or the only files of some skills.
+std::vector<std::string> SkillsFor(const WebChatConfig& config, const WorkPlace& place) {
+    std::vector<std::string> paths;
+    if (!config.hasOnlyChosen) {
+        for (const SkillFolder& folder : place.skillFolders) paths.push_back(folder.path);
+        return paths;
+    }
+    if (config.skills.empty()) return paths;
+    for (const Skill& skill : GetSkills(place.skillFolders)) {
+        std::error_code gone;
+        const std::filesystem::path path = std::filesystem::canonical(skill.Place(), gone);
+        const auto holds = [&](const SkillFolder& folder) { return base::IsWithin(folder.path, path); };
+        if (!gone && skill.IsNamedIn(config.skills) && std::ranges::any_of(place.skillFolders, holds))
+            paths.push_back(path);
+    }
+    return paths;
+}
+
 Reach ReachOf(const WebChatConfig& config, const WorkPlace& place) {
     Reach reach;
     reach.workDir = place.workDir;
-    reach.readDirs = place.readDirs;
+    reach.readDirs = SkillsFor(config, place);
+    reach.readDirs.insert(reach.readDirs.end(), place.readDirs.begin(), place.readDirs.end());
     reach.sharedDir = place.sharedDir;
     reach.projectDir = place.projectDir;
     reach.closedFiles = place.closedFiles;

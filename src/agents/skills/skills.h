@@ -27,6 +27,8 @@ struct Skill {
     std::string fileName;            // of its folder, or of its only file
     std::filesystem::path filePath;  // what an agent reads first
 
+    // All that belongs to it: its folder, or its only file.
+    std::filesystem::path Place() const { return filePath.filename() == fileName ? filePath : filePath.parent_path(); }
     // Cards name the folder. They may leave out the ending of a single file.
     bool IsNamedIn(const std::vector<std::string>& names) const;
 };

@@ -16,11 +16,15 @@ Kind KindOf(const ToolContext& context) {
 }  // namespace
 
 scripts::Command CommandFor(scripts::Runner& runner, const ToolContext& context, std::vector<std::string> arguments) {
+    scripts::Paths readable(context.reach.readDirs.begin(), context.reach.readDirs.end());
+    // A skill may be a single file, which programs get only with its folder.
+    std::error_code gone;
+    std::erase_if(readable, [&](const auto& path) { return !std::filesystem::is_directory(path, gone); });
     return runner.CommandForMember({.project = context.project,
                                     .user = context.user,
                                     .folder = context.reach.workDir,
                                     .reach = KindOf(context),
-                                    .readable = {context.reach.readDirs.begin(), context.reach.readDirs.end()},
+                                    .readable = std::move(readable),
                                     .closedFiles = context.reach.closedFiles},
                                    std::move(arguments));
 }

@@ -34,7 +34,7 @@ public:
     bool Enter() const;
 
 private:
-    static constexpr std::size_t kMaxKept = 16;
+    static constexpr std::size_t kMaxKept = 256;  // such as one for each skill of an agent
 
     bool Unshare() const;
 
