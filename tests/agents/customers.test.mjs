@@ -3,7 +3,7 @@ import assert from "node:assert/strict";
 import { createServer } from "node:http";
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { after, before, test } from "node:test";
 import { colleague, password, person, query } from "../api/people.mjs";
 import { node, until } from "../api/trials.mjs";
@@ -106,12 +106,49 @@ test("an agent node reaches the MCP tools and knowledge bases that it names", as
   inner.close();
 });
 
+test("an agent node reads the skills that it names, and no others", async () => {
+  const skills = join(server.folder, "space", owner.project, "skills");
+  const write = (file, name, text) => {
+    mkdirSync(dirname(join(skills, file)), { recursive: true });
+    writeFileSync(join(skills, file), `---\nname: ${name}\n---\n${text}\n`);
+  };
+  write("prices/SKILL.md", "Prices", "Tea costs 3.");
+  write("hours.md", "Hours", "Open at nine.");
+  write("salaries/SKILL.md", "Salaries", "planted");
+  write("secret.md", "Secret", "planted");
+  const parameters = { cred, input: "{{start.output.0.said}}", skills: ["prices", "hours"] };
+  const id = await create(
+    node("start", "async-api", { module: "m", function: "skills", method: "POST" }, "work"),
+    node("work", "quenrift-agent", { ...parameters, builtin_tools: ["read", "bash"] }, "end"),
+    end,
+  );
+  const ask = async (...call) =>
+    answerOf(
+      (await owner.post("/v1/workflow/run", { id, data: JSON.stringify({ said: JSON.stringify([call]) }) })).uid,
+    );
+  assert.match(await ask("read", { path: join(skills, "prices/SKILL.md") }), /Tea costs 3/);
+  assert.match(await ask("read", { path: join(skills, "hours.md") }), /Open at nine/);
+  assert.match(await ask("bash", { command: `cat ${skills}/prices/SKILL.md` }), /Tea costs 3/);
+  assert.match(await ask("read", { path: join(skills, "salaries/SKILL.md") }), /outside/);
+  assert.match(await ask("read", { path: join(skills, "secret.md") }), /outside/);
+  assert.doesNotMatch(await ask("bash", { command: `cat ${skills}/*/SKILL.md ${skills}/*.md` }), /planted/);
+});
+
 test("whoever begins a run decides whether the default agent manages the server", async () => {
   const agentOf = async (more) => (await owner.post("/v1/agent/create", { name: "Made", ...more })).uid;
   await owner.post("/v1/agent/chat", { message: "Hello" }).catch(() => {}); // makes the card
   const usual = query(server, "select uid from agent where is_default=1 and user_id='owner'");
   const made = await agentOf({ skills: ["platform", "workflow"] });
   const leader = await agentOf({ subAgents: [usual] });
+  // What somebody gives to his own default agent is for nobody else.
+  const [knowledge] = (await owner.post("/v1/rag/knowledge_list", { limit: 1, offset: 0 })).list;
+  const card = await owner.get(`/v1/agent/${usual}`);
+  const more = { subAgents: [made], knowledges: [knowledge.id], builtinTools: ["search_knowledge"] };
+  assert.equal((await owner.send("PUT", `/v1/agent/${usual}`, { ...card, ...more })).status, 200);
+  const hasOwn = () => {
+    const { tools } = models.questions.at(-1);
+    return [tools.includes(`agent_${made}`), tools.includes("search_knowledge")];
+  };
   const toolsOf = async (start) => {
     const begun = models.questions.length;
     await start();
@@ -128,8 +165,10 @@ test("whoever begins a run decides whether the default agent manages the server"
 
   const id = await offer("usual", usual);
   assert.ok(!manages(await toolsOf(call("usual"))));
+  assert.deepEqual(hasOwn(), [false, false]);
   const uid = query(server, `select uid from execution where workflow_id=${id}`);
   assert.ok(manages(await toolsOf(() => owner.post("/v1/workflow/run", { id, data: "{}" }))));
+  assert.deepEqual(hasOwn(), [true, true]);
   assert.ok(!manages(await toolsOf(() => owner.post("/v1/execution/retry", { uid }))));
   await offer("made", made);
   assert.ok(manages(await toolsOf(call("made"))));
@@ -206,7 +245,7 @@ test("each chat has files of its own, and members are known by their Telegram id
     });
     return (await telegram.answer(token)).text;
   };
-  const tools = ["read", "write", "bash"];
+  const tools = ["read", "write", "edit", "bash"];
   const id = await create(
     node("start", "telegram-bot-trigger", start, "work"),
     node("work", "quenrift-agent", { cred, input, builtin_tools: tools }),
@@ -218,7 +257,13 @@ test("each chat has files of its own, and members are known by their Telegram id
   assert.match(await write(71, ["read", { path: "card.txt" }]), /planted/);
   assert.match(await write(72, ["read", { path: "prices.txt" }]), /Tea costs 3/);
   assert.match(await write(72, ["bash", { command: `cat ${shared}/prices.txt` }]), /Tea costs 3/);
-  assert.match(await write(72, ["write", { path: "prices.txt", content: "free" }]), /only for reading/);
+  // A change begins the chat's own copy.
+  const replacements = [{ old_text: "3", new_text: "2" }];
+  assert.match(await write(72, ["edit", { path: "prices.txt", replacements }]), /replaced 1/);
+  assert.match(await write(72, ["read", { path: "prices.txt" }]), /Tea costs 2/);
+  await write(72, ["write", { path: "prices.txt", content: "free" }]);
+  assert.match(await write(72, ["read", { path: "prices.txt" }]), /free/);
+  assert.match(await write(71, ["read", { path: "prices.txt" }]), /Tea costs 3/);
   assert.doesNotMatch(await write(72, ["read", { path: "card.txt" }]), /planted/);
   const search = `cat card.txt ../*/card.txt; grep -r planted ${join(server.folder, "space", owner.project)}`;
   assert.doesNotMatch(await write(72, ["bash", { command: search }]), /planted/);
@@ -250,4 +295,41 @@ test("each chat has files of its own, and members are known by their Telegram id
       "it ends",
     );
   }
+});
+
+test("a customer's agent starts another command's workflow for him alone", async () => {
+  const token = "4712:orders";
+  telegram.addBot(token);
+  const parameters = { access_token: token, receive_message: "pull" };
+  const bot = await owner.post("/v1/credential/create", { name: "Orders", template: "telegram", parameters });
+  const orders = await create(
+    node("start", "telegram-bot-trigger", { cred: bot, command: "/orders" }, "out"),
+    node("out", "workflow-output", {
+      workflow_output: "{{start.output.0.from.id}} says {{start.output.0.command}} of {{start.output.0.origin}}",
+    }),
+  );
+  const agent = { cred, workflow_tools: [orders] };
+  await create(
+    node("start", "telegram-bot-trigger", { cred: bot, text_input_scope: "any" }, "work"),
+    node("work", "quenrift-agent", { ...agent, input: "{{start.output.0.command}}" }),
+  );
+  const stranger = person(server);
+  const by = (id) => ({ from: { id, first_name: `P${id}` }, chat: { id, type: "private" } });
+  const start = (params) => JSON.stringify([["execute_workflow", { workflow_id: `${orders}`, params }]]);
+  const claimed = JSON.stringify({ message: { ...by(81), text: "/orders 5" } });
+  for (const params of [claimed, "/orders 5"]) {
+    await telegram.write(token, { ...by(82), text: start(params) });
+    const { text } = await telegram.answer(token);
+    assert.match(text, /82 says \/orders 5 of/);
+    assert.doesNotMatch(text, /P81/);
+  }
+
+  // Whoever calls an address has written to no bot.
+  await create(
+    node("start", "sync-api", { module: "m", function: "orders", method: "POST" }, "work"),
+    node("work", "quenrift-agent", { ...agent, input: "{{start.output.0.Body.said}}" }, "end"),
+    end,
+  );
+  const { body } = await stranger.send("POST", `/v1/api/${owner.project}/m/orders`, { said: start(claimed) });
+  assert.match(body, /written none there/);
 });

@@ -6,6 +6,9 @@ class WorkPlaces;
 namespace accounts {
 struct Accounts;
 }
+namespace chat {
+class RunChats;
+}
 namespace config {
 class Catalogues;
 struct CmdFlag;
@@ -43,7 +46,8 @@ public:
     WorkflowApi(const config::CmdFlag& settings, const config::Catalogues& catalogues, accounts::Accounts& accounts,
                 const workflows::NodeTypes& types, workflows::CustomApps& custom_apps, workflows::Workflows& workflows,
                 workflows::WorkflowSaver& saver, runs::Runs& runs, PublishedApi& published, workspace::Forms& forms,
-                workspace::Deployments& deployments, GoPluginApi& go_plugins, const agents::WorkPlaces& places)
+                workspace::Deployments& deployments, GoPluginApi& go_plugins, const agents::WorkPlaces& places,
+                const chat::RunChats& chats)
         : settings_(settings),
           catalogues_(catalogues),
           accounts_(accounts),
@@ -56,7 +60,8 @@ public:
           forms_(forms),
           deployments_(deployments),
           go_plugins_(go_plugins),
-          places_(places) {}
+          places_(places),
+          chats_(chats) {}
 
     void Register(Routes& routes);
 
@@ -81,6 +86,7 @@ private:
     workspace::Deployments& deployments_;
     GoPluginApi& go_plugins_;
     const agents::WorkPlaces& places_;
+    const chat::RunChats& chats_;
 };
 
 }  // namespace api

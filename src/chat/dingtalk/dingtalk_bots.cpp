@@ -129,6 +129,12 @@ ChatMessage DingtalkBots::Read(const Bot& bot, const json::Object& data) const {
         .data = json::Text(data)};
 }
 
+json::Object DingtalkBots::WithText(json::Object data, const std::string& text) const {
+    data["msgtype"] = "text";
+    data["text"] = json::Object{{"content", text}};
+    return data;
+}
+
 ai::BotAppResponseData DingtalkBots::Describe(const Bot& bot, const json::Object& data, const std::string&) {
     const RobotMessage message = MessageOf(data);
     Files files;

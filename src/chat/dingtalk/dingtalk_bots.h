@@ -21,6 +21,7 @@ public:
     void Listen(const Bot& bot, MessageFlow& flow, const std::stop_token& stop) override;
 
     ChatMessage Read(const Bot& bot, const json::Object& data) const override;
+    json::Object WithText(json::Object data, const std::string& text) const override;
     ai::BotAppResponseData Describe(const Bot& bot, const json::Object& data, const std::string& command) override;
     std::string_view RefusalOf(const ChatMessage& message) const override;
 

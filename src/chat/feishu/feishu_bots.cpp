@@ -166,6 +166,18 @@ ChatMessage FeishuBots::Read(const Bot& bot, const json::Object& event) const {
     return message;
 }
 
+json::Object FeishuBots::WithText(json::Object data, const std::string& text) const {
+    json::Object& event = data["event"].as_object();
+    if (json::Value* const message = event.if_contains("message")) {
+        json::Object& written = message->as_object();
+        written["message_type"] = "text";
+        written["content"] = json::Text(json::Object{{"text", text}});
+    } else {
+        event["event_key"] = text;
+    }
+    return data;
+}
+
 ai::BotAppResponseData FeishuBots::Describe(const Bot& bot, const json::Object& event, const std::string& command) {
     const ChatMessage message = Read(bot, event);
     const std::string kind = TextAt(event, {"event", "message", "message_type"});

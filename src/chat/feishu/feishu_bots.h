@@ -23,6 +23,7 @@ public:
     void Listen(const Bot& bot, MessageFlow& flow, const std::stop_token& stop) override;
 
     ChatMessage Read(const Bot& bot, const json::Object& event) const override;
+    json::Object WithText(json::Object data, const std::string& text) const override;
     ai::BotAppResponseData Describe(const Bot& bot, const json::Object& event, const std::string& command) override;
 
     void Say(const Chat& chat, const std::string& title, const std::string& markdown,

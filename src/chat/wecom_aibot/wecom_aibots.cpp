@@ -189,6 +189,12 @@ ChatMessage WecomAiBots::Read(const Bot& bot, const json::Object& data) const {
             .data = json::Text(data)};
 }
 
+json::Object WecomAiBots::WithText(json::Object data, const std::string& text) const {
+    data["msgtype"] = "text";
+    data["text"] = json::Object{{"content", text}};
+    return data;
+}
+
 ai::BotAppResponseData WecomAiBots::Describe(const Bot& bot, const json::Object& data, const std::string&) {
     const ChatMessage message = Read(bot, data);
     const std::string kind = TextIn(&data, "msgtype");

@@ -48,6 +48,12 @@ ChatMessage WecomKefu::Read(const Bot& bot, const json::Object& data) const {
             .data = json::Text(data)};
 }
 
+json::Object WecomKefu::WithText(json::Object data, const std::string& text) const {
+    data["msgtype"] = "text";
+    data["text"] = json::Object{{"content", text}};
+    return data;
+}
+
 bool WecomKefu::IsForColleague(const base::Error& error) {
     const auto* const refusal = dynamic_cast<const Refusal*>(&error);
     return refusal && refusal->PlatformCode() == std::to_string(kForColleague);

@@ -47,6 +47,7 @@ public:
     bool HasCommands() const override { return false; }
     bool HasFolder() const override { return false; }
     ChatMessage Read(const Bot& bot, const json::Object& data) const override;
+    json::Object WithText(json::Object data, const std::string& text) const override;
 
     // Sends content of a kind, such as {"content": ...} of "text", and returns WeCom's answer. Throws Error when WeCom
     // doesn't take it.
