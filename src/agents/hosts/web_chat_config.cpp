@@ -33,13 +33,13 @@ WebChatConfig BuildWebChatConfig(Asker asker, std::vector<std::string> images, c
         MCPSelection selection = ParseMCPSelection(card.mcpTools);
         config.mcpTools = std::move(selection.tools);
         config.selectedExternalMCPs = std::move(selection.servers);
+        config.knowledges = ParseInt64Array(card.knowledges);
+        config.subAgents = std::move(sub_agents);
     }
-    config.knowledges = ParseInt64Array(card.knowledges);
     config.builtInTools = ParseJSONStringArray(card.builtinTools);
     config.skills = ParseJSONStringArray(card.skills);
     if (!has_author)
         std::erase_if(config.skills, [](const std::string& skill) { return !PlatformToolsOf(skill).empty(); });
-    config.subAgents = std::move(sub_agents);
     config.agentUid = card.uid;
     config.agentName = card.name;
     return config;

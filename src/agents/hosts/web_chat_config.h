@@ -42,8 +42,8 @@ struct WebChatConfig : Asker {
     bool BuildsWorkflows() const { return std::ranges::find(skills, "workflow") != skills.end(); }
 };
 
-// `sub_agents` are those that the agent may call. Where a stranger has begun the run, the default card, which nobody
-// has made, gives no tools of this server and no MCP servers.
+// `sub_agents` are those that the agent may call. What people add to their default card is for their own talks with it:
+// where a stranger has begun the run, it gives no tools of this server, MCP servers, knowledge bases or sub-agents.
 WebChatConfig BuildWebChatConfig(Asker asker, std::vector<std::string> images, const AgentCard& card,
                                  std::vector<std::string> sub_agents);
 
