@@ -28,6 +28,7 @@ std::string AddressIn(const Link& link, std::string_view rest) {
 
 std::string PlainWords(std::string_view line, int depth = 0) {
     std::string text;
+    MarkdownSpans spans(line);
     for (std::size_t at = 0; at < line.size();) {
         const std::string_view rest = line.substr(at);
         if (rest.size() > 1 && rest.front() == '\\' && kEscaped.find(rest[1]) != kEscaped.npos) {
@@ -36,10 +37,10 @@ std::string PlainWords(std::string_view line, int depth = 0) {
         } else if (const std::size_t end = rest.front() == '`' ? rest.find('`', 1) : rest.npos; end != rest.npos) {
             text += rest.substr(1, end - 1);
             at += end + 1;
-        } else if (const auto link = LinkAt(line, rest.starts_with("![") ? at + 1 : at)) {
+        } else if (const auto link = spans.LinkAt(rest.starts_with("![") ? at + 1 : at)) {
             text += AddressIn(*link, line.substr(link->end));
             at = link->end;
-        } else if (const auto found = depth < kMaxDepth ? EmphasisAt(line, at) : std::nullopt;
+        } else if (const auto found = depth < kMaxDepth ? spans.EmphasisAt(at) : std::nullopt;
                    // "2*3*4" is a product.
                    found && !(at > 0 && IsLetterOrDigit(line, at - 1) && IsLetterOrDigit(line, found->end))) {
             text += PlainWords(found->text, depth + 1);

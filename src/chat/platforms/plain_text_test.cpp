@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <ctime>
+
 namespace chat {
 namespace {
 
@@ -21,6 +23,16 @@ TEST(PlainText, KeepsTheWordsWithoutTheirMarks) {
         {"", ""},
     };
     for (const auto& [markdown, expected] : kCases) EXPECT_EQ(ToPlainText(markdown), expected);
+}
+
+TEST(PlainText, MarksWithoutAnEndTakeNoLonger) {
+    const std::clock_t begin = std::clock();
+    for (const std::string_view mark : {"*a ", "_a ", "**a ", "[a ", "[a](b "}) {
+        std::string line;
+        for (int times = 0; times < 100'000; ++times) line += mark;
+        EXPECT_FALSE(ToPlainText(line).empty());
+    }
+    EXPECT_LT(std::clock() - begin, CLOCKS_PER_SEC);
 }
 
 }  // namespace

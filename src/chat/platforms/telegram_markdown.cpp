@@ -9,7 +9,7 @@ namespace {
 
 constexpr std::string_view kMarks = "_*`[";
 
-// How much at the front means the same to Telegram: an escaped mark, code or a link. 0 when it is none of them.
+// How much at the front means the same to Telegram: an escaped mark or code. 0 when it is none of them.
 std::size_t SameLength(std::string_view text) {
     if (text.front() == '\\') return text.size() > 1 && kMarks.find(text[1]) != kMarks.npos ? 2 : 0;
     if (text.front() == '`') {
@@ -17,13 +17,12 @@ std::size_t SameLength(std::string_view text) {
         const std::size_t end = text.find(fence, fence.size());
         return end == text.npos || end == fence.size() ? 0 : end + fence.size();
     }
-    const auto link = LinkAt(text.substr(0, text.find('\n')), 0);
-    return link ? link->end : 0;
+    return 0;
 }
 
 // The same to Telegram, which would end it at the first of its marks.
-std::optional<std::string> EmphasisFor(std::string_view markdown, std::size_t& at) {
-    const auto found = EmphasisAt(markdown.substr(0, markdown.find('\n', at)), at);
+std::optional<std::string> EmphasisFor(MarkdownSpans& spans, std::size_t& at) {
+    const auto found = spans.EmphasisAt(at);
     if (!found) return std::nullopt;
     const char mark = found->mark.size() == 2 ? '*' : found->mark.front();
     if (found->text.find(mark) != found->text.npos) return std::nullopt;
@@ -35,11 +34,13 @@ std::optional<std::string> EmphasisFor(std::string_view markdown, std::size_t& a
 
 std::string ToTelegramMarkdown(std::string_view markdown) {
     std::string text;
+    MarkdownSpans spans(markdown);
     for (std::size_t at = 0; at < markdown.size();) {
-        if (const std::size_t same = SameLength(markdown.substr(at))) {
+        const auto link = spans.LinkAt(at);
+        if (const std::size_t same = link ? link->end - at : SameLength(markdown.substr(at))) {
             text += markdown.substr(at, same);
             at += same;
-        } else if (const auto emphasis = EmphasisFor(markdown, at)) {
+        } else if (const auto emphasis = EmphasisFor(spans, at)) {
             text += *emphasis;
         } else {
             if (kMarks.find(markdown[at]) != kMarks.npos) text += '\\';

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <ctime>
+
 namespace chat {
 namespace {
 
@@ -23,6 +25,16 @@ TEST(TelegramMarkdown, ReadsAsItWasMeant) {
         {"", ""},
     };
     for (const auto& [markdown, expected] : kCases) EXPECT_EQ(ToTelegramMarkdown(markdown), expected);
+}
+
+TEST(TelegramMarkdown, MarksWithoutAnEndTakeNoLonger) {
+    const std::clock_t begin = std::clock();
+    for (const std::string_view mark : {"*a ", "_a ", "**a ", "[a ", "[a](b "}) {
+        std::string line;
+        for (int times = 0; times < 100'000; ++times) line += mark;
+        EXPECT_FALSE(ToTelegramMarkdown(line).empty());
+    }
+    EXPECT_LT(std::clock() - begin, CLOCKS_PER_SEC);
 }
 
 }  // namespace
