@@ -175,6 +175,15 @@ test("a broken file changes nothing, not even when it was to replace the rows", 
   assert.deepEqual(await rowsOf(uid), [{ name: "x" }, { name: "y" }]);
 });
 
+test("a small workbook that holds very much is refused", async () => {
+  const workbook = new Workbook();
+  const text = "x".repeat(30_000);
+  workbook.addWorksheet("A").addRows([["name"], ...Array.from({ length: 4000 }, () => [text])]);
+  const content = await workbook.xlsx.writeBuffer({ useSharedStrings: true });
+  const uid = await create();
+  assert.match((await importFile(uid, "a.xlsx", content)).error?.message ?? "", /unpacks to more than \d+ MB/);
+});
+
 test("several rows of a file may lack what is unique", async () => {
   const uid = await create({ name: "mail", unique: true }, { name: "name" });
   assert.deepEqual(await importFile(uid, "a.csv", "name,mail\nAda,\nBob,\n"), {});
@@ -252,7 +261,7 @@ test("what one node finds, the others change, delete and add as it is", async ()
   // A search that finds nothing is no failure of what follows.
   assert.deepEqual(await work("delete", { row_ids: [rows] }, { rows: [] }), { deletedCount: 0 });
   assert.deepEqual(await work("insert", { rows }, { rows: [] }), { insertedIds: [], count: 0 });
-  assert.deepEqual(await work("update", { rows }, { rows: [] }), { updatedIds: null, count: 0 });
+  assert.deepEqual(await work("update", { rows }, { rows: [] }), { updatedIds: [], count: 0 });
   assert.deepEqual(await work("delete", { row_ids: [] }), { deletedCount: 0 });
   assert.equal((await work("query", { filters: [{ column: "", operator: "", value: "", value2: "" }] })).total, 1);
   assert.deepEqual(await work("delete", { row_ids: [999] }), { deletedCount: 0 });

@@ -23,6 +23,7 @@
 #include "base/text/values.h"
 #include "scripts/processes/child.h"
 #include "scripts/processes/worker_process.h"
+#include "workspace/sheets/packed_sheet.h"
 #include "workspace/sheets/sheet.h"
 #include "workspace/sheets/xml_stream.h"
 
@@ -37,6 +38,8 @@ constexpr int kMaxReading = 2;         // at once
 constexpr std::int64_t kMaxMemory = std::int64_t(512) << 20;
 constexpr std::int64_t kCopies = 3;
 constexpr std::size_t kMaxText = std::size_t(64) << 20;
+// Workbooks are packed: a table may have so many times the bytes of its file, beside that.
+constexpr std::size_t kMaxRowsPerByte = 32;
 constexpr std::size_t kMaxUnpacked = std::size_t(512) << 20;
 constexpr const char* kPdfReader = "pdftotext";
 
@@ -44,6 +47,7 @@ constexpr const char* kPdfReader = "pdftotext";
 constexpr std::string_view kText = "text";
 constexpr std::string_view kPages = "pages";  // of a PDF, each with kPageEnd behind it
 constexpr std::string_view kMarkup = "markup";
+constexpr std::string_view kRows = "rows";
 constexpr char kPageEnd = '\f';
 
 void Append(std::string& text, std::string_view piece) {
@@ -209,6 +213,11 @@ std::string ReadWorkbook(std::string_view content) {
     return text;
 }
 
+std::string ReadRows(const std::string& name, std::string_view content) {
+    return workspace::PackSheet(workspace::ReadSheet(name, content),
+                                std::min(kMaxText + kMaxRowsPerByte * content.size(), scripts::kMaxInFrame));
+}
+
 [[noreturn]] void RefuseKind(std::string_view kind, const std::string& name) {
     base::ThrowInternal(
         fmt::format("file appears to be {}, only text files, PDF, DOCX and XLSX are supported: {}", kind, name),
@@ -269,12 +278,14 @@ std::string DocumentReader::Ask(std::string_view wanted, std::string_view name, 
         ~Turn() { reader.EndTurn(); }
     } turn{*this};
     const auto deadline = std::chrono::steady_clock::now() + kTimeout;
-    scripts::WorkerProcess process(kArgument, kMaxMemory + kCopies * static_cast<std::int64_t>(content.size()));
+    const std::int64_t own_memory = wanted == kRows ? 2 * kMaxMemory : kMaxMemory;
+    scripts::WorkerProcess process(kArgument, own_memory + kCopies * static_cast<std::int64_t>(content.size()));
     for (const std::string_view text : {wanted, name, content}) process.Send(text);
     const auto receive = [&] { return process.Receive("the reading of the document", deadline, stop); };
     std::string failure = receive();
-    if (!failure.empty()) base::ThrowInternal(std::move(failure), base::Reason{.page = receive()});
-    return receive();
+    if (failure.empty()) return receive();
+    const std::string code = receive();
+    throw base::Failure(code, std::move(failure), base::Reason{.page = receive()});
 }
 
 std::vector<std::string> DocumentReader::ReadPdfPages(std::string_view content, const std::stop_token& stop) {
@@ -288,6 +299,13 @@ std::vector<std::string> DocumentReader::ReadPdfPages(std::string_view content, 
 
 std::string DocumentReader::ReadDocxMarkup(std::string_view content, const std::stop_token& stop) {
     return Ask(kMarkup, {}, content, stop);
+}
+
+workspace::Sheet DocumentReader::ReadSheet(const std::string& name, std::string_view content,
+                                           const std::stop_token& stop) {
+    // Reading any other file takes no more than its bytes.
+    if (!base::Lower(name).ends_with(".xlsx")) return workspace::ReadSheet(name, content);
+    return workspace::UnpackSheet(Ask(kRows, name, content, stop));
 }
 
 std::string DocumentReader::Read(const std::string& name, std::string_view content, const std::stop_token& stop) {
@@ -305,18 +323,21 @@ void ServeAsDocumentReader(std::span<const char* const> arguments) {
     if (!scripts::worker::Begin(arguments, kArgument, {.files = kFiles, .programs = true})) return;
     const rlimit limit{.rlim_cur = kMaxCpuSeconds, .rlim_max = kMaxCpuSeconds};
     ::setrlimit(RLIMIT_CPU, &limit);
-    // The failure, "" when there is none, and then the text, or what pages show of the failure.
+    // The failure, "" when there is none, and then the text, or the failure's code and what pages show of it.
     try {
         const std::string wanted = scripts::worker::Receive();
         const std::string name = scripts::worker::Receive();
         const std::string content = scripts::worker::Receive();
         const std::string text = wanted == kPages    ? ReadPdf(content, true)
                                  : wanted == kMarkup ? ReadMarkup(content)
+                                 : wanted == kRows   ? ReadRows(name, content)
                                                      : ai::Read(name, content);
         scripts::worker::Send("");
         scripts::worker::Send(text);
     } catch (const std::exception& error) {
+        const auto* const known = dynamic_cast<const base::Error*>(&error);
         scripts::worker::Send(error.what());
+        scripts::worker::Send(known ? std::string_view(known->Code()) : base::codes::kInternal);
         scripts::worker::Send(base::WholeReasonOf(error).page);
     }
     ::_exit(0);

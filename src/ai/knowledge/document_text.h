@@ -8,6 +8,10 @@
 #include <string_view>
 #include <vector>
 
+namespace workspace {
+class Sheet;
+}
+
 namespace ai {
 
 // Gives the texts of documents that people have uploaded. They may be hostile, so worker processes read them within
@@ -21,6 +25,9 @@ public:
     // stored.
     std::vector<std::string> ReadPdfPages(std::string_view content, const std::stop_token& stop);
     std::string ReadDocxMarkup(std::string_view content, const std::stop_token& stop);
+
+    // The rows of a file, as workspace::ReadSheet gives them.
+    workspace::Sheet ReadSheet(const std::string& name, std::string_view content, const std::stop_token& stop);
 
 private:
     std::string Ask(std::string_view wanted, std::string_view name, std::string_view content,

@@ -1,7 +1,9 @@
 #include "api/workspace/data_tables.h"
 
+#include "ai/knowledge/document_text.h"
 #include "api/frame/paging.h"
 #include "api/frame/routes.h"
+#include "base/changed.h"
 #include "http/bodies/multipart.h"
 #include "workspace/data_tables/data_tables.h"
 #include "workspace/data_tables/import.h"
@@ -54,6 +56,11 @@ struct RowData : Uid {
     json::Object data;
 };
 BOOST_DESCRIBE_STRUCT(RowData, (Uid), (rowId, data))
+
+struct ChangedRow : RowData {
+    std::optional<json::Object> before;  // the cells as the caller has read them
+};
+BOOST_DESCRIBE_STRUCT(ChangedRow, (RowData), (before))
 
 struct RowIds : Uid {
     std::vector<std::int64_t> rowIds;
@@ -146,10 +153,20 @@ void DataTableApi::Register(Routes& routes) {
         return Ok(json::Object{{"id", id}});
     });
 
-    routes.Post("/data_table/update_row", Right::Write, [this](const Caller& caller, const RowData& request) {
-        tables_.Write(caller.project, request.uid,
-                      [&](OpenDataTable& table) { table.UpdateDataTableRow(request.rowId, request.data); });
-        return Ok();
+    // Whoever says how the cells were replaces no newer ones, hears when the row has gone, and gets it as it is stored.
+    routes.Post("/data_table/update_row", Right::Write, [this](const Caller& caller, const ChangedRow& request) {
+        return Ok(tables_.Write(caller.project, request.uid, [&](OpenDataTable& table) -> json::Object {
+            if (!request.before) {
+                table.UpdateDataTableRow(request.rowId, request.data);
+                return {};
+            }
+            const auto row = table.TakeDataTableRow(request.rowId);
+            if (!row) throw base::Failure(kNotExist, "no row has this id", base::OnPages("data_tables.row_gone"));
+            for (const auto& [name, cell] : *request.before)
+                if (const json::Value* stored = row->if_contains(name); stored && *stored != cell) base::ThrowChanged();
+            table.UpdateDataTableRow(request.rowId, request.data);
+            return table.TakeDataTableRow(request.rowId).value();
+        }));
     });
 
     routes.Post("/data_table/delete_row", Right::Write, [this](const Caller& caller, const RowData& request) {
@@ -185,7 +202,7 @@ void DataTableApi::Register(Routes& routes) {
                     if (!tables_.GetDataTable(caller.project, uid)) throw base::Error(kNotExist);
                     const http::Part* file = http::FindPart(form, "file");
                     if (!file) base::ThrowInvalid("no file was sent");
-                    const workspace::Sheet sheet = workspace::ReadSheet(file->filename, file->content);
+                    const workspace::Sheet sheet = documents_.ReadSheet(file->filename, file->content, {});
                     const auto left_out = tables_.Write(caller.project, uid, [&](OpenDataTable& table) {
                         return workspace::ImportDataTableRows(table, sheet, text("mode") == "overwrite");
                     });

@@ -1,5 +1,9 @@
 #pragma once
 
+namespace ai {
+class DocumentReader;
+}
+
 namespace workspace {
 class DataTables;
 }
@@ -11,12 +15,14 @@ class Routes;
 // The projects' data tables: their columns, their rows, and the import of files.
 class DataTableApi {
 public:
-    explicit DataTableApi(workspace::DataTables& tables) : tables_(tables) {}
+    DataTableApi(workspace::DataTables& tables, ai::DocumentReader& documents)
+        : tables_(tables), documents_(documents) {}
 
     void Register(Routes& routes);
 
 private:
     workspace::DataTables& tables_;
+    ai::DocumentReader& documents_;
 };
 
 }  // namespace api

@@ -7,6 +7,7 @@
 #include <map>
 
 #include "workspace/sheets/number_format.h"
+#include "workspace/sheets/packed_sheet.h"
 
 namespace workspace {
 namespace {
@@ -73,6 +74,23 @@ TEST(Sheet, ATitleNamesNoColumns) {
         {"Members,\n\nname,city\nAda,London\n", 1},
     };
     for (const auto& [content, wanted] : cases) EXPECT_EQ(HeadingRow(ReadCsv(content)), wanted) << content;
+}
+
+TEST(Sheet, ArrivesAsItWasPacked) {
+    Sheet sheet;
+    sheet.others = {"B", ""};
+    for (const std::string_view cell : {"a", "", "b\n"}) sheet.AddCell(cell);
+    sheet.EndRow(7);
+    sheet.EndRow(9);
+    const std::string packed = PackSheet(sheet, 1000);
+    const Sheet arrived = UnpackSheet(packed);
+    EXPECT_EQ(arrived.others, sheet.others);
+    ASSERT_EQ(arrived.Rows(), 2u);
+    EXPECT_EQ(arrived.Cell(0, 2), "b\n");
+    EXPECT_EQ(arrived.Line(1), 9u);
+    EXPECT_EQ(PackSheet(arrived, packed.size()), packed);
+    EXPECT_THROW(PackSheet(sheet, packed.size() - 1), base::Error);
+    EXPECT_THROW(UnpackSheet(std::string_view(packed).substr(0, packed.size() - 1)), base::Error);
 }
 
 using Parts = std::map<std::string, std::string>;
