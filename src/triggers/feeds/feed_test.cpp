@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <ctime>
+
 #include "accounts/test_accounts.h"
 #include "triggers/feeds/feed_date.h"
 #include "triggers/feeds/feed_reader.h"
@@ -111,6 +113,12 @@ TEST(FeedTest, BrokenFeedsAreMended) {
             .title,
         "Мир");
     EXPECT_EQ(FailureOf([] { Parse("<"); }).substr(0, 44), "requestError.invalidParams: XML syntax error");
+}
+
+TEST(FeedTest, BlanksInATagTakeNoLonger) {
+    const std::clock_t begin = std::clock();
+    EXPECT_EQ(ItemOf("<title" + std::string(500'000, ' ') + ", x>late</title>").title, "late");
+    EXPECT_LT(std::clock() - begin, CLOCKS_PER_SEC);
 }
 
 TEST(FeedTest, AFeedThatIsCutOffLacksOnlyTheEntryInWhichItEnds) {

@@ -86,7 +86,9 @@ private:
         while (!rest.empty() && !IsOneOf(rest[0], "<>")) {
             re2::StringPiece attribute, quoted, single, plain;
             if (!re2::RE2::Consume(&rest, kAttribute, &attribute, &quoted, &single, &plain)) {
-                rest.remove_prefix(1);
+                // With the blanks in front of it, which would be read again for each of them.
+                const std::size_t blanks = std::string_view(rest).find_first_not_of(" \t\r\n\f/");
+                rest.remove_prefix(std::clamp<std::size_t>(blanks, 1, rest.size()));
                 continue;
             }
             const char quote = single.empty() ? '"' : '\'';
