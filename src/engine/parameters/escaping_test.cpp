@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <ctime>
+
 #include "base/error.h"
 #include "engine/parameters/escaping_cases.h"
 
@@ -22,6 +24,15 @@ TEST(Escaping, AValueKeepsTheShapeOfATextAndArrivesAsItIs) {
             else EXPECT_EQ(fill(), result) << text << " " << value;
         }
     }
+}
+
+TEST(Escaping, ManyAttributesTakeNoLonger) {
+    std::string value = "<a";
+    for (int attribute = 0; attribute < 100'000; ++attribute) value += " a" + std::to_string(attribute) + "=''";
+    value += "/>";
+    const std::clock_t begin = std::clock();
+    EXPECT_EQ(FillText(workflows::ParseTemplate("<x>{{v}}</x>"), {value}, "xml"), "<x>" + value + "</x>");
+    EXPECT_LT(std::clock() - begin, CLOCKS_PER_SEC);
 }
 
 }  // namespace

@@ -1,12 +1,13 @@
 #include "engine/parameters/xml_values.h"
 
+#include <expat.h>
 #include <fmt/format.h>
-#include <libxml/parser.h>
 #include <re2/re2.h>
 
 #include <boost/algorithm/string/replace.hpp>
 
 #include <algorithm>
+#include <memory>
 #include <string_view>
 
 namespace engine {
@@ -35,18 +36,19 @@ std::string_view OpenMarkup(std::string_view end, std::string_view written) {
     }
 }
 
-// Whether it is well-formed within an element, and has elements or CDATA sections of its own.
+// Whether it is well-formed within an element, and has elements or CDATA sections of its own. Strangers write such
+// values, and Expat takes no longer for many attributes: libxml2 would compare each with all others.
 bool HoldsMarkup(const std::string& value) {
     if (value.find('<') == value.npos) return false;
+    const std::unique_ptr<XML_ParserStruct, void (*)(XML_Parser)> parser(XML_ParserCreate("UTF-8"), XML_ParserFree);
+    if (!parser) throw std::bad_alloc();
     int elements = 0;
-    xmlSAXHandler handler{};
-    handler.initialized = XML_SAX2_MAGIC;
-    handler.startElementNs = [](void* count, const xmlChar*, const xmlChar*, const xmlChar*, int, const xmlChar**, int,
-                                int, const xmlChar**) { ++*static_cast<int*>(count); };
-    handler.cdataBlock = [](void* count, const xmlChar*, int) { ++*static_cast<int*>(count); };
-    handler.serror = [](void*, xmlError*) {};  // libxml2 would print to the terminal
+    XML_SetUserData(parser.get(), &elements);
+    XML_SetStartElementHandler(parser.get(),
+                               [](void* count, const XML_Char*, const XML_Char**) { ++*static_cast<int*>(count); });
+    XML_SetStartCdataSectionHandler(parser.get(), [](void* count) { ++*static_cast<int*>(count); });
     const std::string element = fmt::format("<x>{}</x>", value);
-    return xmlSAXUserParseMemory(&handler, &elements, element.data(), static_cast<int>(element.size())) == 0 &&
+    return XML_Parse(parser.get(), element.data(), static_cast<int>(element.size()), XML_TRUE) == XML_STATUS_OK &&
            elements > 1;
 }
 
