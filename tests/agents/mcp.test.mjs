@@ -315,6 +315,7 @@ test("people and agents may write the file by hand", async () => {
       /“headers: X-Api-Key” isn't supported$/,
     ],
     [{ mcpServers: { a: { url: "http://x", headers: { Authorization: "Basic b" } } } }, /“Authorization: Basic” isn't/],
+    [{ mcpServers: { a: { url: "http://x", headers: { Authorization: "s3cret b" } } } }, /“Authorization” isn't/],
     [{ mcpServers: { a: { url: "http://x", token: "open sesame" } } }, /: a: the token contains a space$/],
     [{ mcpServers: { a: { url: "http://x", transport: "sse" } } }, /“transport: sse” isn't supported$/],
     [{ mcpServers: { a: { url: "http://x", oauth: { clientId: "c" } } } }, /“oauth” isn't supported$/],

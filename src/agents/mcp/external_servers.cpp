@@ -30,6 +30,8 @@ constexpr std::string_view kUnknownToAll[] = {"includeTools", "excludeTools", "d
 constexpr std::string_view kUnknownToLocal[] = {"cwd", "envFile", "headers"};
 constexpr std::string_view kUnknownToRemote[] = {"oauth", "auth", "authProviderType"};
 constexpr std::string_view kTransports[] = {"type", "transport", "transportType"};
+// What may stand in front of a token. Any other first word may be the secret itself.
+constexpr std::string_view kSchemes[] = {"basic", "digest", "token", "apikey", "negotiate", "oauth"};
 
 std::string_view TextIn(const json::Object& entry, std::string_view key) {
     const json::Value* const value = json::Find(entry, key);
@@ -69,8 +71,9 @@ void RefuseUnsupported(std::string_view name, const json::Object& entry, bool is
         if (key != "authorization") refuse(fmt::format("headers: {}", std::string_view(header)));
         const std::string_view text = value.is_string() ? base::Trim(std::string_view(value.get_string())) : "";
         const std::string_view scheme = text.substr(0, text.find(' '));
-        if (scheme != text && base::Lower(scheme) != "bearer")
-            refuse(fmt::format("{}: {}", std::string_view(header), scheme));
+        if (scheme == text || base::Lower(scheme) == "bearer") continue;
+        const bool is_known = std::ranges::find(kSchemes, base::Lower(scheme)) != std::end(kSchemes);
+        refuse(is_known ? fmt::format("{}: {}", std::string_view(header), scheme) : std::string(header));
     }
 }
 
