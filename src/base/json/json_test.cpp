@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdint>
+#include <ctime>
 #include <limits>
 
 #include "base/text/utf8.h"
@@ -66,6 +68,38 @@ TEST(Json, HalfACharacterIsReplaced) {
         EXPECT_EQ(list.at(0), json::Parse(whole));
         EXPECT_TRUE(std::string_view(list.at(1).get_string()).starts_with(base::kReplacement)) << half;
     }
+}
+
+// An object whose keys share a bucket under the library's own digest, wherever its table lies in memory.
+std::string KeysOfOneBucket() {
+    constexpr std::size_t kKeys = 1 << 13;
+    std::string text;
+    std::string key = "       ";
+    // Counts through texts of the characters from ' ' to '?', but for the quote.
+    for (std::size_t found = 0; found < kKeys;) {
+        std::uint64_t digest = 0xcbf29ce484222325;
+        for (const char c : key) digest = (static_cast<unsigned char>(c) ^ digest) * 0x100000001b3;
+        if (digest % kKeys == 0) {
+            text.append(text.empty() ? "{\"" : ",\"").append(key).append("\":0");
+            ++found;
+        }
+        auto last = key.rbegin();
+        for (; *last == '?'; ++last) *last = ' ';
+        *last += *last == '!' ? 2 : 1;
+    }
+    return text + "}";
+}
+
+TEST(Json, KeysOfOneBucketTakeNoLonger) {
+    const auto time = [](const std::string& text) {
+        const std::clock_t begin = std::clock();  // of the processor, which others use, too
+        EXPECT_EQ(json::Parse(text).get_object().size(), 1u << 13);
+        return std::clock() - begin;
+    };
+    std::string usual = "{\"0\":0";
+    for (int key = 1; key < 1 << 13; ++key) usual += ",\"" + std::to_string(key) + "\":0";
+    const std::clock_t expected = time(usual + "}");
+    EXPECT_LT(time(KeysOfOneBucket()), 50 * expected);
 }
 
 TEST(Json, MalformedTextThrowsInsteadOfCrashing) {
