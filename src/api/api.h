@@ -87,6 +87,8 @@ public:
 
     // Whether the request's route accepts more than a small body. Does not block.
     bool AllowsLargeBody(const http::Request& head) const;
+    // Whether the address of such a request exists, so that its large body is worth waiting for.
+    bool TakesBody(const http::Request& head) const;
     // Whether the request's route reads its body in place. Does not block.
     bool ReadsInPlace(const http::Request& head) const;
 

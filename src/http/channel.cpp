@@ -46,11 +46,17 @@ private:
 
 }  // namespace
 
-void Core::Run(const std::shared_ptr<Answer::Channel>& channel) {
+void Core::AskWhoTakes(const std::shared_ptr<Answer::Channel>& channel) {
+    Run(channel, [this](const Request& head, Answer answer) {
+        answer.Send({.status = settings.takesBody(head) ? 200 : 404, .headers = {}, .body = {}});
+    });
+}
+
+void Core::Run(const std::shared_ptr<Answer::Channel>& channel, const Handler& handler) {
     running_++;
     if (!ended_) {
         try {
-            handler_(std::move(channel->request), Answer(channel));
+            handler(std::move(channel->request), Answer(channel));
         } catch (const base::Error& error) {
             base::log::Error("{}: {} {}", channel->title, error.what(), error.Cause());
         } catch (const std::exception& error) {

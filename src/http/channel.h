@@ -23,7 +23,9 @@ public:
         : settings(std::move(settings)), workers(workers), handler_(std::move(handler)) {}
 
     // Runs the handler on this thread, unless the server has ended.
-    void Run(const std::shared_ptr<Answer::Channel>& channel);
+    void Run(const std::shared_ptr<Answer::Channel>& channel) { Run(channel, handler_); }
+    // The same for the question whether somebody takes the request's body. Only an answer with status 404 denies it.
+    void AskWhoTakes(const std::shared_ptr<Answer::Channel>& channel);
     // Returns when no handler runs any more; none begins afterwards.
     void EndHandlers();
 
@@ -32,6 +34,8 @@ public:
     base::Workers& workers;  // only while the server lives
 
 private:
+    void Run(const std::shared_ptr<Answer::Channel>& channel, const Handler& handler);
+
     const Handler handler_;
     std::atomic<int> running_{0};
     std::atomic<bool> ended_{false};

@@ -127,7 +127,7 @@ void Connection::Parse() {
                 continue;
             }
             parser_.emplace(settings_, network_.outbox->core->bodyBudget);
-            continued_ = false;
+            continued_ = asked_ = false;
             Enter(Phase::Reading);
         }
         Code error;
@@ -137,6 +137,7 @@ void Connection::Parse() {
             break;
         }
         if (error) return Refuse(parser_->StatusOf(error));
+        if (settings_.takesBody && parser_->HasLargeBody() && !std::exchange(asked_, true)) return AskWhoTakes();
         if (parser_->is_done()) return Dispatch();
     }
     if (parser_ && parser_->is_header_done() && parser_->ExpectsContinue() && !std::exchange(continued_, true) &&
@@ -147,11 +148,29 @@ void Connection::Parse() {
     Read();
 }
 
+void Connection::AskWhoTakes() {
+    Enter(Phase::Asking);
+    const auto& core = network_.outbox->core;
+    channel_ =
+        std::make_shared<Answer::Channel>(network_.outbox, *this, parser_->Head(), BodyBudget::Share(core->bodyBudget));
+    core->workers.Post([channel = channel_] { channel->outbox->core->AskWhoTakes(channel); });
+}
+
+void Connection::OnAsked() {
+    const auto answered = std::exchange(channel_, nullptr);
+    answered->connection = nullptr;
+    Enter(Phase::Reading);
+    if (parser_->is_done() || answered->response.status == 404) return Dispatch();
+    Parse();
+}
+
 void Connection::Dispatch() {
     Enter(Phase::Handling);
+    const bool is_whole = parser_->is_done();
     Request request = parser_->Take();
+    if (!is_whole) request.body = {};
     BodyBudget::Share share = parser_->TakeShare();
-    keep_alive_ = parser_->keep_alive();
+    keep_alive_ = is_whole && parser_->keep_alive();
     http11_ = parser_->IsHttp11();
     parser_.reset();
     request.peer = peer_;
@@ -183,6 +202,7 @@ void Connection::Refuse(int status, std::string_view text) {
 
 void Connection::Deliver() {
     Guard([this] {
+        if (phase_ == Phase::Asking) return OnAsked();
         if (phase_ == Phase::Streaming) return PumpStream();
         if (phase_ != Phase::Handling) return;
         const Response& response = channel_->response;
@@ -372,6 +392,7 @@ void Connection::Check(Clock::time_point now) {
         case Phase::Idle:
             if (now - since_ > settings_.idleLimit) Close();
             break;
+        case Phase::Asking: break;
         case Phase::Reading: {
             const std::chrono::seconds earned(parser_->BodySize() / kMinUploadRate);
             if (now - since_ > settings_.readLimit + earned || now - progress_ > settings_.readLimit) Refuse(408);

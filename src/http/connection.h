@@ -38,6 +38,7 @@ private:
         Opening,    // TLS or not?
         Idle,       // between two requests
         Reading,    // a request has begun
+        Asking,     // a worker looks whether somebody takes its body
         Handling,   // a worker has it
         Streaming,  // pieces of the answer come and go
         Replying,   // the rest of the answer is on its way
@@ -56,6 +57,8 @@ private:
     void ChooseProtocol();
     void Read();
     void Parse();
+    void AskWhoTakes();
+    void OnAsked();
     void Dispatch();
     void Refuse(int status, std::string_view text = {});
 
@@ -89,6 +92,7 @@ private:
     boost::beast::flat_buffer input_;
     std::optional<Parser> parser_;
     bool continued_ = false;
+    bool asked_ = false;
 
     std::shared_ptr<Answer::Channel> channel_;
     bool keep_alive_ = false;

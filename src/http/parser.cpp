@@ -32,6 +32,8 @@ void Parser::Refuse(int status, Code& error) {
     error = Error::bad_value;
 }
 
+void Parser::Refuse(Outcome outcome, Code& error) { Refuse(outcome == Outcome::BudgetInUse ? 503 : 413, error); }
+
 void Parser::on_request_impl(Verb, View method, View target, int version, Code& error) {
     http11_ = version == 11;
     request_.method = method;
@@ -99,22 +101,23 @@ bool Parser::AllowsBodyOf(std::uint64_t size) {
 }
 
 std::size_t Parser::Append(View piece, Code& error) {
-    using Outcome = BodyBudget::Share::Outcome;
     // A large body gets its whole room at once: growing would copy it, and need memory for both. Room takes no memory
     // until bytes arrive.
     std::string& body = request_.body;
     if (body.size() + piece.size() > body.capacity() && content_length())
         body.reserve(std::min<std::uint64_t>(*content_length(), settings_.bodyLimit));
     body.append(piece.data(), piece.size());
-    const Outcome outcome = AllowsBodyOf(BodySize()) ? share_.Cover(body) : Outcome::ExceedsBudget;
-    if (outcome != Outcome::Granted) Refuse(outcome == Outcome::BudgetInUse ? 503 : 413, error);
+    const Outcome outcome = AllowsBodyOf(BodySize()) ? share_.Cover(body, false) : Outcome::ExceedsBudget;
+    if (outcome != Outcome::Granted) Refuse(outcome, error);
     return piece.size();
 }
 
 std::size_t Parser::on_body_impl(View piece, Code& error) { return Append(piece, error); }
 std::size_t Parser::on_chunk_body_impl(std::uint64_t, View piece, Code& error) { return Append(piece, error); }
 void Parser::on_chunk_header_impl(std::uint64_t, View, Code&) {}
-void Parser::on_finish_impl(Code&) {}
+void Parser::on_finish_impl(Code& error) {
+    if (const Outcome outcome = share_.Cover(request_.body, true); outcome != Outcome::Granted) Refuse(outcome, error);
+}
 void Parser::on_response_impl(int, View, int, Code&) {}
 
 }  // namespace http

@@ -17,6 +17,8 @@ public:
     Request Take() { return std::move(request_); }
     BodyBudget::Share TakeShare() { return std::move(share_); }
     std::size_t BodySize() const { return request_.body.size(); }
+    bool HasLargeBody() const { return content_length().value_or(BodySize()) > settings_.smallBodyLimit; }
+    const Request& Head() const { return request_; }
     bool ExpectsContinue() const { return expects_continue_; }
     bool IsHttp11() const { return http11_; }
 
@@ -28,6 +30,7 @@ private:
     using Field = boost::beast::http::field;
     using View = boost::beast::string_view;
     using Code = boost::beast::error_code;
+    using Outcome = BodyBudget::Share::Outcome;
 
     void on_request_impl(Verb verb, View method, View target, int version, Code& error) override;
     void on_field_impl(Field field, View name, View value, Code& error) override;
@@ -43,6 +46,7 @@ private:
     bool AllowsBodyOf(std::uint64_t size);
     std::size_t Append(View piece, Code& error);
     void Refuse(int status, Code& error);
+    void Refuse(Outcome outcome, Code& error);
 
     const Settings& settings_;
     BodyBudget::Share share_;

@@ -75,6 +75,9 @@ struct Settings {
     // Whether a request's body is only read in place: unlike JSON, it takes no more memory than its bytes. The same
     // holds for this function.
     std::function<bool(const Request& head)> readsInPlace;
+    // Whether somebody takes what such a request sends beyond smallBodyLimit. Else its body isn't awaited: the handler
+    // gets the request without it, and says why. Runs on a worker thread.
+    std::function<bool(const Request& head)> takesBody;
     std::chrono::milliseconds readLimit{30'000};   // from the first byte of a request to its last
     std::chrono::milliseconds idleLimit{120'000};  // between two requests of a connection
     std::chrono::milliseconds writeLimit{60'000};  // without progress

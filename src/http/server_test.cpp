@@ -225,6 +225,61 @@ TEST_F(ServerTest, ClientThatSendsTooMuchCanReadWhy) {
     EXPECT_TRUE(client.ReadAnswer().starts_with("HTTP/1.1 413 "));
 }
 
+TEST_F(ServerTest, OnlyWholeBodiesCountWithWhatParsingTakes) {
+    settings_.bodyLimit = 1 << 20;
+    settings_.bodyBudget = 3 << 20;
+    settings_.readLimit = 5s;
+    Start();
+    const std::string zeros = std::string(20'000, ',') + std::string(30'000, '0');  // some 1.1 MB once it is parsed
+    const auto send = [&](TestClient& client, std::size_t missing) {
+        client.Send(fmt("POST /keep HTTP/1.1\r\nHost: here\r\nContent-Length: ", std::to_string(zeros.size() + missing),
+                        "\r\n\r\n", zeros));
+    };
+    std::deque<TestClient> clients;
+    for (int unfinished = 0; unfinished < 10; ++unfinished) send(clients.emplace_back(port_), 1);
+    for (std::size_t whole = 1; whole <= 2; ++whole) {
+        send(clients.emplace_back(port_), 0);
+        EXPECT_TRUE(Soon([&] { return Kept() == whole; }));
+    }
+    TestClient late(port_);
+    send(late, 0);
+    EXPECT_TRUE(late.ReadAnswer().starts_with("HTTP/1.1 503 "));
+    TakeKept().Send(Text("done"));
+    TestClient next(port_);
+    send(next, 0);
+    EXPECT_TRUE(Soon([&] { return Kept() == 2; }));
+}
+
+TEST_F(ServerTest, ABodyThatNobodyTakesIsNotAwaited) {
+    settings_.smallBodyLimit = 100;
+    settings_.takesBody = [](const Request& head) {
+        if (head.path == "/outage") throw base::Error(base::codes::kInternal, "an outage");
+        return head.path != "/nobody";
+    };
+    Start();
+    const std::string body(1000, 'x');
+    const std::string chunk = "3e8\r\n" + body + "\r\n";
+    const std::string begin = " HTTP/1.1\r\nHost: here\r\n";
+    const std::string length = "Content-Length: 1000\r\n";
+    const std::string chunked = "Transfer-Encoding: chunked\r\n\r\n";
+    const std::pair<std::string, std::string> cases[] = {
+        {"/somebody" + begin + length + "\r\n" + body, body},
+        {"/somebody" + begin + chunked + chunk + "0\r\n\r\n", body},
+        {"/outage" + begin + length + "\r\n" + body, body},
+        {"/nobody" + begin + length + "\r\n", ""},
+        {"/nobody" + begin + length + "Expect: 100-continue\r\n\r\n", ""},
+        {"/nobody" + begin + length + "\r\nxxx", ""},
+        {"/nobody" + begin + chunked + chunk, ""},
+    };
+    for (const auto& [request, received] : cases) {
+        TestClient client(port_);
+        client.Send("POST " + request);
+        const std::string path = request.substr(0, request.find(' '));
+        EXPECT_EQ(BodyOf(client.ReadAnswer()), "POST " + path + "  " + received + " 127.0.0.1")
+            << request.substr(0, 99);
+    }
+}
+
 TEST_F(ServerTest, ExpectContinue) {
     Start();
     TestClient client(port_);

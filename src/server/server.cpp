@@ -40,6 +40,7 @@ http::Settings HttpSettings(const config::CmdFlag& settings, const api::Api& api
     }
     http.allowsLargeBody = [&api](const http::Request& head) { return api.AllowsLargeBody(head); };
     http.readsInPlace = [&api](const http::Request& head) { return api.ReadsInPlace(head); };
+    http.takesBody = [&api](const http::Request& head) { return api.TakesBody(head); };
     http.lost = api::Api::Lost;
     return http;
 }

@@ -116,23 +116,23 @@ test("a stranger's large body is refused without being parsed", async () => {
   assert.ok(peakMegabytes() - peak < 200, `from ${peak} to ${peakMegabytes()} MB`);
 });
 
-test("unfinished uploads share one budget, which small requests don't need", async () => {
+test("unfinished uploads keep nobody out", async () => {
   const path = await publishApi("budget");
   const caller = person(server);
   const uploads = [];
-  // Each smaller size takes what the larger ones have left.
-  for (const size of [4 * megabyte, megabyte / 2, megabyte / 16, megabyte / 32])
-    for (let count = 0; count < 10; ++count) uploads.push(await unfinishedUpload(path, zeros(size)));
-  await eventually(() => uploads.some(({ status }) => status === 503));
-  await eventually(async () => (await caller.send("POST", path, text(4 * megabyte))).status === 503);
-  assert.equal((await caller.send("POST", path, text(60_000))).body, "hello");
-  assert.equal((await owner.post("/v1/user/info")).user, "quenrift");
-
+  for (let count = 0; count < 10; ++count) uploads.push(await unfinishedUpload(path, zeros(4 * megabyte)));
+  assert.equal((await caller.send("POST", path, text(30 * megabyte))).body, "hello");
+  assert.deepEqual(new Set(uploads.map(({ status }) => status)), new Set([0]));
   for (const { socket } of uploads) socket.destroy();
-  await eventually(async () => (await caller.send("POST", path, text(30 * megabyte))).body === "hello");
   // Together these are more than the budget, so each answer must give its share back.
   for (let count = 0; count < 8; ++count)
-    assert.match((await caller.send("POST", `${path}x`, zeros(4 * megabyte))).body, /notExist/);
+    assert.equal((await caller.send("POST", path, zeros(4 * megabyte))).body, "hello");
+});
+
+test("an address that doesn't exist is refused before its body", async () => {
+  const upload = await unfinishedUpload(`${await publishApi("near")}x`, zeros(megabyte));
+  await eventually(() => upload.status === 200);
+  upload.socket.destroy();
 });
 
 test("the cookie counts only for the server's own pages", async () => {

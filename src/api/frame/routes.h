@@ -50,9 +50,10 @@ struct RouteFlags {
     bool signIn = false;         // counts as an attempt to sign in; no project
     bool projectInPath = false;  // the first parameter of the path names the project
     bool retried = false;        // callers look only at the status, and repeat a request that fails: it has 503
-    bool largeBody = false;      // without it, a public route takes only http::kSmallBodyLimit
-    bool forPages = false;       // pages of every origin may call it, as other programs do
-    bool getActs = false;        // its GET changes something
+    // Whether somebody takes the body of such a request. Without it, a public route takes only http::kSmallBodyLimit.
+    std::function<bool(const http::Request& head)> largeBody = {};
+    bool forPages = false;  // pages of every origin may call it, as other programs do
+    bool getActs = false;   // its GET changes something
     // Such as "/#/invite": a GET without the header "Project", which neither a link nor an image can send, only leads
     // to this page of the editor, with the parameters of the path.
     std::string_view linkTo = {};
@@ -77,7 +78,7 @@ struct Call {
     http::Request request;
     Reply reply;
     Caller caller;
-    state::Locks* locks = nullptr;
+    state::Bundle* state = nullptr;
 };
 
 // How a route differs from the usual: its right, the way to read its body, its flags.
@@ -159,7 +160,7 @@ private:
         else if constexpr (std::is_same_v<T, http::Request>) return std::as_const(call.request);
         else if constexpr (std::is_same_v<T, Reply>) return std::as_const(call.reply);
         else if constexpr (std::is_same_v<T, VersionedSave>)
-            return VersionedSave(*call.locks, ReadRecord<Replaced>(call).version);
+            return VersionedSave(*call.state, call.caller, ReadRecord<Replaced>(call).version);
         else return ReadRecord<T>(call);
     }
 

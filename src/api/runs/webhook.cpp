@@ -57,7 +57,9 @@ void WebHookApi::Register(Routes& routes) {
         Check(runs_.Answer(id, request.body));
         return Ok();
     };
-    const RouteOptions options{Right::Public, {.session = SessionUse::Ignore, .largeBody = true, .forPages = true}};
+    const auto may_exist = [](const http::Request& head) { return IsCallbackId(LastSegment(head)); };
+    const RouteOptions options{Right::Public,
+                               {.session = SessionUse::Ignore, .largeBody = may_exist, .forPages = true}};
     routes.Get("/webhook/callback/:callback_id", options, callback);
     routes.Post("/webhook/callback/:callback_id", options, callback);
 

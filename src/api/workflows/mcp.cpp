@@ -174,7 +174,10 @@ void McpApi::Register(Routes& routes) {
     const auto serve = [this](const Caller& caller, const http::Request& request, const Reply& reply) {
         Serve(caller, request, reply);
     };
-    const RouteOptions options{Right::Public, {.session = SessionUse::Read, .largeBody = true, .forPages = true}};
+    const auto exists = [this](const http::Request& head) {
+        return tokens_.GetWebHookByToken(head.path.substr(head.path.rfind('/') + 1)) != nullptr;
+    };
+    const RouteOptions options{Right::Public, {.session = SessionUse::Read, .largeBody = exists, .forPages = true}};
     // By GET, agents ask for a stream of messages, which this server doesn't have.
     routes.Get("/workflow/mcp/:token", options, [](const Caller&, const http::Request&, const Reply& reply) {
         http::Response response{.status = 405};

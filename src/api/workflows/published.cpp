@@ -151,8 +151,11 @@ void PublishedApi::Register(Routes& routes) {
             reply.FailUndone(std::current_exception());
         }
     };
+    const auto exists = [this](const http::Request& head) {
+        return tokens_.GetWebHookByToken(head.method + " " + head.path) != nullptr;
+    };
     const RouteOptions options{
-        Right::Public, {.session = SessionUse::Ignore, .projectInPath = true, .largeBody = true, .forPages = true}};
+        Right::Public, {.session = SessionUse::Ignore, .projectInPath = true, .largeBody = exists, .forPages = true}};
     routes.Get("/api/:user/:module/:function", options, call);
     routes.Post("/api/:user/:module/:function", options, call);
 

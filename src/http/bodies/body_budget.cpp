@@ -20,13 +20,14 @@ BodyBudget::Share::Share(Share&& other) noexcept
       in_string_(other.in_string_),
       bytes_only_(other.bytes_only_) {}
 
-BodyBudget::Share::Outcome BodyBudget::Share::Cover(std::string_view body) {
+BodyBudget::Share::Outcome BodyBudget::Share::Cover(std::string_view body, bool is_whole) {
     if (body.size() * (kCostPerByte + kCostPerValue) <= kFreeCost) return Outcome::Granted;
     if (!bytes_only_) CountValues(body);
-    const std::size_t cost = bytes_only_ ? body.size() : body.size() * kCostPerByte + values_ * kCostPerValue;
-    if (cost <= kFreeCost) return Outcome::Granted;
-    if (cost > budget_.total_) return Outcome::ExceedsBudget;
+    const std::size_t parsed = bytes_only_ ? body.size() : body.size() * kCostPerByte + values_ * kCostPerValue;
+    if (parsed <= kFreeCost) return Outcome::Granted;
+    if (parsed > budget_.total_) return Outcome::ExceedsBudget;
 
+    const std::size_t cost = is_whole ? parsed : body.size();
     const std::size_t more = cost - taken_;
     std::size_t used = budget_.used_;
     do {

@@ -6,8 +6,9 @@
 
 namespace http {
 
-// The memory that the bodies of all requests may use together, from their first byte until they are answered. A body
-// counts with what it will take once it is parsed: "[0,0,...]" grows 27-fold.
+// The memory that the bodies of all requests may use together, from their first byte until they are answered. A whole
+// body counts with what it will take once it is parsed: "[0,0,...]" grows 27-fold. Until then it counts with its bytes,
+// or somebody could keep all others out by sending little, and slowly.
 class BodyBudget {
 public:
     explicit BodyBudget(std::size_t bytes) : total_(bytes) {}
@@ -25,7 +26,7 @@ public:
         void CountBytesOnly() { bytes_only_ = true; }
         // `body` is all that has arrived so far. A small body is always granted, so that unfinished uploads can't shut
         // out ordinary requests.
-        Outcome Cover(std::string_view body);
+        Outcome Cover(std::string_view body, bool is_whole);
         void Release();
 
     private:
