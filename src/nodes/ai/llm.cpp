@@ -25,8 +25,11 @@ public:
                   Execution().Record().user, credential_.product) {}
 
     engine::Outcome Run() override {
-        if (const auto answer = input_.empty() ? memory_.AnswerToNoWords() : std::nullopt)
-            return Done({{"content", *answer}, {"history", json::Array()}});
+        if (input_.empty()) {
+            if (const auto answer = memory_.AnswerToNoWords())
+                return Done({{"content", *answer}, {"history", json::Array()}});
+            return Fail("input is required", base::Because("empty").At("input"));
+        }
         ai::Request request{.project = Execution().Record().project,
                             .provider = credential_.product,
                             .model = Settings().Text("model"),

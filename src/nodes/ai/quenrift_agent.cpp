@@ -124,6 +124,9 @@ private:
             if (const auto answer = memory_.AnswerToNoWords())
                 return Done(json::ToValue(AgentOutput{.content = *answer, .runId = Execution().Uid()}));
         question.content = WithSentFiles(config, question.content);
+        // Whoever only mentions a bot in a chat does ask its agent.
+        if (!chat_ && question.content.empty() && question.images.empty())
+            return Fail("input is required", base::Because("empty").At("input"));
         const agents::RunResult result =
             Trace(config, question.content, [&](std::vector<agents::Tool> sub_agents, agents::TraceHook* trace) {
                 ai::StreamUsage summary;

@@ -51,6 +51,8 @@ public:
     }
 
     engine::Outcome Run() override {
+        if (Settings().Trimmed("json").empty())
+            return FailOn("the chart has no options", base::Because("empty").At("json"));
         if (ChartLibrary().empty()) return FailOn("this server was built without the library for charts");
         const scripts::FileProgram program{.name = "json_to_echarts.py",
                                            .code = ChartProgram().front().bytes,
