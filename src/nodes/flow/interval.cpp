@@ -9,6 +9,8 @@ public:
     explicit Interval(const engine::NodeSetup& setup) : BaseApp(setup), seconds_(WaitingTime(Settings(), "interval")) {
         if (Settings().Count() != 1)
             throw base::Error(base::codes::kInvalidParams, "invalid parameters, interval is required");
+        if (Settings().Trimmed("interval").empty())
+            Refuse("interval is missing", base::Because("empty").At("interval"));
     }
 
     engine::Outcome Run() override {

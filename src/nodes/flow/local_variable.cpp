@@ -27,14 +27,16 @@ public:
 
 private:
     engine::Outcome Set(const runs::LocalVariable& declared) {
-        if (declared.variableType == "number" && !engine::ToNumber(value_)) return NotOfType(value_, declared, "value");
+        const bool is_number = declared.variableType == "number";
+        std::string value = is_number ? Settings().Trimmed("value") : value_;
+        if (is_number && !engine::ToNumber(value)) return NotOfType(value_, declared, "value");
         SetVariable({.executionUid = Execution().Uid(),
                      .workflowId = declared.workflowId,
                      .user = declared.user,
                      .project = declared.project,
                      .variableName = declared.variableName,
                      .variableType = declared.variableType,
-                     .variableValue = value_});
+                     .variableValue = std::move(value)});
         return Done();
     }
 
