@@ -4,15 +4,20 @@ import { administrator } from "../api/people.mjs";
 import { node, until } from "../api/trials.mjs";
 import { startDropbox } from "../support/dropbox.mjs";
 import { startServer } from "../support/server.mjs";
-import { openBrowser } from "./browser.mjs";
+import { expectVisible, openBrowser } from "./browser.mjs";
 
 let dropbox;
 let server;
 let browser;
+let owner;
+let cred;
 before(async () => {
   dropbox = await startDropbox();
   server = await startServer({ settings: dropbox.settings });
   browser = await openBrowser(server);
+  owner = await administrator(server);
+  const account = { name: "d", template: "dropbox-access-token", parameters: { access_token: dropbox.token } };
+  cred = await owner.post("/v1/credential/create", account);
 });
 after(async () => {
   dropbox?.stop();
@@ -21,9 +26,6 @@ after(async () => {
 });
 
 test("a chart that was sent away opens without a connection, and its texts stay texts", async () => {
-  const owner = await administrator(server);
-  const account = { name: "d", template: "dropbox-access-token", parameters: { access_token: dropbox.token } };
-  const cred = await owner.post("/v1/credential/create", account);
   const title = '</script><img src=x onerror="alert(1)"> größer 📈';
   const series = [{ type: "bar", data: [3, 7] }];
   const options = { title: { text: title }, xAxis: { data: ["a", "b"] }, yAxis: {}, series };
@@ -45,4 +47,18 @@ test("a chart that was sent away opens without a connection, and its texts stay 
   });
   assert.deepEqual([drawn.title, await page.title(), drawn.width], [title, title, 390]);
   assert.ok(drawn.colours > 10, "the page is empty");
+});
+
+test("a run names the files that it couldn't send", async () => {
+  await owner.post("/v1/file/update", { filename: "sales.csv", key: "sales.csv", content: "a\n1\n" });
+  const apps = [
+    node("start", "start-trigger", {}, "send"),
+    node("send", "upload-file-to-dropbox", { cred, local_filepath: "sales.csv\ngone.csv" }),
+  ];
+  const { uid } = await owner.post("/v1/workflow/test", { name: "Sales", desc: "", engine: "standard", apps });
+  await until(async () => (await owner.post("/v1/execution/result", { uid })).status === "done", "the run isn't done");
+  assert.ok([...dropbox.files.keys()].includes("/sales.csv"));
+  const page = await browser.administrator();
+  await page.goto(`/#/execution/${uid}`);
+  await expectVisible(page.getByText("“gone.csv” wasn’t uploaded: there is no such file"));
 });

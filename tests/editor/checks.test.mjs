@@ -22,6 +22,7 @@ const kinds = {
   race: "event-gateway",
   check: "IF",
   join: "aggregation-condition",
+  end: "end-for-loop",
   api: "sync-api",
   customer: "weixin-kefu-trigger",
   agent: "quenrift-agent",
@@ -163,5 +164,70 @@ test("the check keeps up with nodes that all lead to each other, and says where 
   assert.deepEqual(
     check(300).map((problems) => problems.includes("canvas.too_intricate")),
     [true, ...Array(299).fill(false)],
+  );
+});
+
+test("the end of a loop is marked where nothing before it repeats", async () => {
+  const { endsWithoutLoop } = await vite.ssrLoadModule("/src/workflow/checks/loopEnds.ts");
+  const cases = [
+    ["begin > a, a > end", ["end"]],
+    ["begin > end, end > a, a > b, b > a", ["end"]],
+    ["begin > a, a > check, check ? a : end", []],
+    ["begin > a, a > end, end > a", []],
+  ];
+  for (const [drawing, expected] of cases) assert.deepEqual([...endsWithoutLoop(draw(drawing))], expected, drawing);
+  const { apps } = draw("begin > a, a > end");
+  apps[1].loopHandler = { loopType: "for" };
+  assert.equal(endsWithoutLoop({ apps }).size, 0);
+});
+
+test("the cells of a data table look as they come, and are compared by the type of their column", async () => {
+  const { columnTypeOf } = await vite.ssrLoadModule("/src/workflow/dataTables.ts");
+  const { exampleOutputs } = await vite.ssrLoadModule("/src/workflow/examples.ts");
+  const { comparisonFor } = await vite.ssrLoadModule("/src/workflow/values/comparisons.ts");
+  const columns = [
+    { name: "paid", type: "boolean" },
+    { name: "total", type: "number" },
+    { name: "due", type: "datetime" },
+    { name: "name", type: "string" },
+  ];
+  const resources = { dataTables: [{ uid: "t", columns }] };
+  const find = { instId: "find", template: "data-table-query", parameters: { table_uid: "t" } };
+  const workflow = { apps: [find, { ...find, instId: "call", template: "api-request" }] };
+  const [found] = exampleOutputs({ apps: [find] }, resources).get("find");
+  const { paid, total, due } = found.rows[0];
+  assert.deepEqual([paid, total, due], ["1", "12.5", "2026-12-31T18:30:00Z"]);
+
+  const typeOf = (path) => columnTypeOf(path, workflow, resources);
+  const suiting = (path) => {
+    const condition = { type: "String", operation: "equal", value1: `{{${path}}}`, value2: "" };
+    return comparisonFor(typeOf(path) ?? "string", condition);
+  };
+  assert.deepEqual(suiting("find.output.-1.rows.0.paid"), { type: "Boolean", operation: "true" });
+  assert.deepEqual(suiting("find.output.-1.rows.0.total"), { type: "Number", operation: "number_equal" });
+  assert.equal(suiting("find.output.-1.rows.0.due").type, "Date&Time");
+  assert.deepEqual(suiting("find.output.-1.rows.0.name"), {});
+  for (const path of ["find.output.-1.total", "call.output.-1.rows.0.paid", "gone.output.-1.rows.0.paid"])
+    assert.equal(typeOf(path), undefined, path);
+});
+
+test("the part of an output that holds the records of a table is named", async () => {
+  const { partWithRecords } = await vite.ssrLoadModule("/src/workflow/values/records.ts");
+  const rows = [{ amount: 5 }];
+  const cases = [
+    [{ rows, total: 1 }, "rows"],
+    [{ code: 200, header: { Date: ["today"] }, body: { orders: rows } }, "body.orders"],
+    [rows, ""],
+    [{ name: "Ada", tags: ["new"] }, ""],
+    [undefined, ""],
+  ];
+  for (const [output, part] of cases)
+    assert.equal(
+      partWithRecords(" {{a.output.-1}}", () => output),
+      part,
+    );
+  assert.equal(
+    partWithRecords('{"all": {{a.output.-1}}}', () => ({ rows })),
+    "",
   );
 });

@@ -245,11 +245,18 @@ test("a search tells that it has left out rows, and a change which cells it leav
     {
       name: "Change",
       template: "data-table-update",
-      parameters: { table_uid: uid, rows: [{ id: "1", amount: "{{n0.output.-1.Body.amount}}" }] },
+      parameters: {
+        table_uid: uid,
+        rows: [
+          { id: "1", amount: "{{n0.output.-1.Body.amount}}" },
+          { id: "99", amount: "7" },
+        ],
+      },
     },
   ]);
   await runTest(page);
   await expectVisible(panel(page).getByText("“Search” gave 1 of 2 rows."));
+  await expectVisible(panel(page).getByText("“Change” left out rows that the table doesn’t have. Their IDs: 99"));
   await openStep(page, "Search");
   await expectVisible(panel(page).getByText("“Search” gave 1 of 2 rows."));
   await page.getByRole("tab", { name: "Settings" }).click();

@@ -326,15 +326,21 @@ test("the editor and the list say why the start of a workflow fails", async () =
   await workflows.post("delete", { ids: [id] });
 });
 
-test("a printed number that a condition can't read for its line break is explained", async () => {
-  const check = decision("Check", [2, 0], "", "");
-  check.parameters.condition_list = [{ type: "Number", value1: "{{Tax.output.0}}", operation: "gt", value2: "100" }];
-  await workflows.open(page, [start("Tax"), python("Tax", [1, 0], ["Check"], "print(297.5)"), check]);
-  await runTest(page, "Failed");
-  const failure = panel(page).getByRole("alert");
-  await expectVisible(failure.getByText("ends with a line break"));
-  await press(failure, "Go to the setting");
-  await expectVisible(setting(page, "condition_list").getByText("ends with a line break"));
+test("a value takes the place of the number that stands in a field", async () => {
+  await workflows.open(page, [receive("Wait"), step("Wait", [1, 0], [], "interval", { interval: 10 })]);
+  await card(page, "Wait").click();
+  await insertValue(page, setting(page, "interval"), "amount 250");
+  const { interval } = (await workflows.saved(page)).named.Wait.parameters;
+  assert.match(interval, /^\{\{[^{}]*\.amount\}\}$/);
+});
+
+test("an example of a chart that is JavaScript is marked, with what to write", async () => {
+  const draw = step("Draw", [1, 0], [], "json-to-echarts", { json: "option = {\n  xAxis: {}\n};", format: "html" });
+  await workflows.open(page, [start("Draw"), draw]);
+  await card(page, "Draw").click();
+  await expectVisible(setting(page, "json").getByText("This isn’t JSON yet"));
+  await field(page, "Chart").fill('{ "xAxis": {} }');
+  await expectGone(setting(page, "json").getByText("This isn’t JSON yet"));
 });
 
 test("of two starts, the one that doesn't count is marked and has no address, and a copy of the other neither", async () => {

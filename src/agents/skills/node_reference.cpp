@@ -28,6 +28,7 @@ constexpr KindOfSetting kKinds[] = {
      "a list of buttons. One of `type` `site` opens the address in `value`; one of `appinst` leads to the node "
      "`receive-inline-keyboard-event` whose `instId` is its `value`",
      R"([{"name": "Open", "key": "", "type": "site", "value": "https://example.com"}])"},
+    {"chart", "a JSON object, itself as a text, with the options that ECharts documents", R"("{}")"},
     {"choice", "one of the words", ""},
     {"choices", "a list of these words", ""},
     {"code", "source code", R"("")"},
@@ -67,6 +68,7 @@ constexpr KindOfSetting kKinds[] = {
     {"password", "a text", R"("secret")"},
     {"path", "a part of an address, without `/`", R"("orders")"},
     {"people", "a list of user names", R"(["quenrift"])"},
+    {"records", "a JSON object or a list of them, itself as a text", R"("[{\"name\": \"Ada\"}]")"},
     {"rules",
      "a JSON object, itself as a text, with one rule for each column: "
      R"(`{"title": {"css": "h2 a", "value": "@href"}}`, or `xpath` in place of `css`. `value` is an attribute, or )"

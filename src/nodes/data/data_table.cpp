@@ -291,7 +291,8 @@ private:
     };
 
     engine::Outcome Work() override {
-        return Write([changes = Changes()](OpenDataTable& table) {
+        const std::vector<Change> changes = Changes();
+        engine::Outcome outcome = Write([changes](OpenDataTable& table) {
             json::Array ids;
             for (const auto& [number, id, values] : changes) {
                 const bool exists = WithPlace(
@@ -300,8 +301,21 @@ private:
                 if (exists) ids.emplace_back(id);
             }
             const std::size_t count = ids.size();
-            return json::Object{{"updatedIds", count > 0 ? json::Value(std::move(ids)) : nullptr}, {"count", count}};
+            return json::Object{{"updatedIds", std::move(ids)}, {"count", count}};
         });
+        TellUnknown(changes, outcome.output.at("updatedIds").as_array());
+        return outcome;
+    }
+
+    // The editor says which rows the table doesn't have.
+    void TellUnknown(const std::vector<Change>& changes, const json::Array& changed) const {
+        json::Array unknown;
+        const auto* next = changed.begin();
+        for (const Change& change : changes) {
+            if (next != changed.end() && *next == json::Value(change.id)) ++next;
+            else unknown.emplace_back(change.id);
+        }
+        if (!unknown.empty()) SetParameter("unknown", std::move(unknown));
     }
 
     // A column whose inserted value is missing keeps its own, and a row without anything to change is left out.

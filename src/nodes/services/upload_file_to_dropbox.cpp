@@ -70,6 +70,7 @@ public:
     engine::Outcome Run() override {
         json::Array results;
         json::Array failures;
+        json::Object unsent;  // why, by the file's name
         base::Reason reason = base::Because("other").At("local_filepath");
         const std::vector<engine::FilledText> names = Names();
         if (names.empty()) return Fail("no file is named", base::Because("empty").At("local_filepath"));
@@ -82,6 +83,7 @@ public:
                     Error(path + " is not exist");
                     results.emplace_back(path + " not exist");
                     failures.emplace_back(path + " not exist");
+                    unsent[path] = "there is no such file";
                     continue;
                 }
                 Upload(target, std::make_shared<http::FileBody>(http::FileBody{std::move(file->file), file->size}));
@@ -91,11 +93,15 @@ public:
                 Error(fmt::format("dropbox upload file error {}: {}", target, error.what()));
                 results.emplace_back(path + " fail");
                 failures.emplace_back(error.what());
+                unsent[path] = error.what();
                 reason = base::ReasonOf(error);
                 if (reason.setting != "cred" && reason.setting != name.setting) reason = base::Because("other");
             }
         }
-        if (failures.size() < names.size()) return Done(std::move(results));
+        if (failures.size() < names.size()) {
+            if (!unsent.empty()) SetParameter("unsent", std::move(unsent));  // the editor tells it
+            return Done(std::move(results));
+        }
         const std::string message = json::Text(failures);
         return Fail(message, std::move(reason).Quoting(message), std::move(results));
     }

@@ -52,9 +52,9 @@ NodeType ReadType(std::string_view text, const json::Object& shared) {
     auto type = json::To<NodeType>(value);
     if (type.key.empty()) throw std::invalid_argument("no key");
     CheckWord("effect", type.effect, {"kept", "outside"});
-    CheckWord(
-        "remark", type.remark,
-        {"callback-address", "http-status", "child-status", "asks-people", "unread-feeds", "earlier-run", "more-rows"});
+    CheckWord("remark", type.remark,
+              {"callback-address", "http-status", "child-status", "asks-people", "unread-feeds", "unsent-files",
+               "earlier-run", "more-rows", "unknown-rows"});
     for (const NodeSetting& setting : type.settings) {
         CheckWord("escaping", setting.escaping, {"none", "url"});
         CheckWord("calls", setting.calls, {"sub_workflow", "api_request", "script_call"});

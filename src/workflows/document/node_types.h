@@ -58,6 +58,7 @@ struct NodeType {
     bool stays = false;                // a start at which the server works as long as it is on, and may fail
     bool branches = false;             // may have more than one connection
     std::vector<std::string> outlets;  // the parameters that name a successor: "true", "false"
+    bool joins = false;                // waits for several of the branches that lead to it
     bool choosesSuccessor = false;     // its step picks one of its connections: skipped, it leads nowhere
     bool fast = true;                  // the "fast" engine takes it
     bool hosted = true;                // the hosted service takes it
@@ -93,13 +94,14 @@ struct NodeType {
     bool byAnybody = false;   // a start by a bot to which all the world can write, not only people of a company
     std::string tool;         // of a start for agents: the kind of the nodes that follow it
     bool races = false;       // of its branches, only the quickest goes on
+    bool endsLoop = false;    // marks where a loop ends, which only its drawing makes one
     bool answers = false;     // sets the run's output
     bool givesOutput = true;  // has something to hand on to later nodes
     json::Value example;      // its output, if all of its parts are known before a run
     std::string output;       // in Markdown, for agents: what the output is, or what its example doesn't tell
     bool oneAtATime = false;  // its form offers to work for one run at a time
     // What is said about its output: "callback-address", "http-status", "child-status", "asks-people", "unread-feeds",
-    // "earlier-run", "more-rows".
+    // "unsent-files", "earlier-run", "more-rows", "unknown-rows".
     std::string remark;
     bool cloud = false;     // the palette offers it only where the server has cloud functions
     bool frequent = false;  // the palette offers it at the top
@@ -114,10 +116,11 @@ struct NodeType {
     bool IsSecret(std::string_view setting) const;
 };
 BOOST_DESCRIBE_STRUCT(NodeType, (),
-                      (key, group, ico, starts, stays, branches, outlets, choosesSuccessor, fast, hosted, effect, pool,
-                       poolSize, api, address, callerWaits, catchesErrors, secretOutput, leavesFiles, custom, tool,
-                       races, answers, givesOutput, example, output, oneAtATime, language, modelText, localTimes,
-                       remark, cloud, converses, byMembers, byAnybody, frequent, rank, settings, title, help, keywords))
+                      (key, group, ico, starts, stays, branches, joins, outlets, choosesSuccessor, fast, hosted, effect,
+                       pool, poolSize, api, address, callerWaits, catchesErrors, secretOutput, leavesFiles, custom,
+                       tool, races, endsLoop, answers, givesOutput, example, output, oneAtATime, language, modelText,
+                       localTimes, remark, cloud, converses, byMembers, byAnybody, frequent, rank, settings, title,
+                       help, keywords))
 
 class NodeTypes {
 public:

@@ -53,7 +53,7 @@ export function wasTaken(node: Node, outlet: string, runtime: Node["runtime"]): 
 
 export const idOf = ({ from, outlet, to }: Connection): string => `${from} ${outlet} ${to}`;
 
-const repeats = ({ loopHandler }: Node): boolean => loopHandler?.loopType === "for";
+export const repeats = ({ loopHandler }: Node): boolean => loopHandler?.loopType === "for";
 
 const mayBranch = (node: Node): boolean => Boolean(findType(node.template)?.branches);
 

@@ -1,7 +1,7 @@
 import { isRecord } from "../api/json";
 import { allColumns, type Column } from "../api/workspace/dataTables";
 import { t } from "../state/language";
-import type { Node } from "./document";
+import { findNode, type Node, type Workflow } from "./document";
 import { findType, type Setting } from "./nodeTypes";
 import type { Resources } from "./resources";
 import { asText, expressionsIn } from "./values/expression";
@@ -18,7 +18,15 @@ export function columnsFor({ template, parameters }: Node, { dataTables }: Resou
   return dataTables?.find(({ uid }) => uid === parameters[key])?.columns;
 }
 
-// What a value of each type can look like.
+// The type of the column whose cell an expression reads from the rows that a node has found.
+export function columnTypeOf(expression: string, workflow: Workflow, resources: Resources): string | undefined {
+  const [id, , , member, ...path] = expression.split(".");
+  const source = findNode(workflow, id);
+  const columns = source && member === "rows" && columnsFor(source, resources);
+  return columns ? allColumns(columns).find(({ name }) => name === path.at(-1))?.type : undefined;
+}
+
+// How people type a value of each type.
 export const exampleCells: Record<string, string> = { number: "12.5", boolean: "true", datetime: "2026-12-31 18:30" };
 
 const isBlank = (value: unknown) => !asText(value).trim();

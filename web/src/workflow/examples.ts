@@ -1,15 +1,18 @@
-import { columnsFor, exampleCells } from "./dataTables";
+import { columnsFor } from "./dataTables";
 import type { Node, Workflow } from "./document";
 import { findType } from "./nodeTypes";
 import type { Resources } from "./resources";
 import type { Outputs } from "./values/expression";
+
+// As cells of each type come out of a data table.
+const foundCells: Record<string, string> = { number: "12.5", boolean: "1", datetime: "2026-12-31T18:30:00Z" };
 
 // A row that a node has found also has the columns of its table.
 function exampleOf(node: Node, resources: Resources): unknown {
   const example = findType(node.template)?.example;
   const columns = columnsFor(node, resources) ?? [];
   if (!Array.isArray(example?.rows)) return example;
-  const cells = Object.fromEntries(columns.map(({ name, type }) => [name, exampleCells[type] ?? name]));
+  const cells = Object.fromEntries(columns.map(({ name, type }) => [name, foundCells[type] ?? name]));
   return { ...example, rows: example.rows.map((row) => ({ ...row, ...cells })) };
 }
 

@@ -3,7 +3,6 @@ import { t } from "../state/language";
 import type { Node, Runtime } from "./document";
 import { findType, inWords } from "./nodeTypes";
 import { settingsOf } from "./settings";
-import { endsInLineBreak } from "./values/comparisons";
 import { asText, expressionsIn } from "./values/expression";
 
 // Why a node failed, for the person who has to fix it.
@@ -47,11 +46,7 @@ export function explainFailure(node: Node, runtime: Runtime, nameOf: (expression
   const values = { ...reason.values };
   const isEmpty = unreadable.includes(code) && !values.value?.trim();
   const empty = isEmpty && emptyExpression(node.parameters[reason.setting!], parameters?.[reason.setting!]);
-  const advice = isEmpty
-    ? "mend.empty"
-    : unreadable.includes(code) && endsInLineBreak(values.value ?? "")
-      ? "value.line_break"
-      : `mend.${code}`;
+  const advice = isEmpty ? "mend.empty" : `mend.${code}`;
   if (values.value?.length > maxValue) values.value = `${values.value.slice(0, maxValue)}…`;
   const setting = settingsOf(node).find(({ key }) => key === reason.setting);
   // A sample is no setting of the form.

@@ -4,7 +4,7 @@ import { counts, findType, isApi, originOf, typeTitle } from "./nodeTypes";
 import { conditionInWords } from "./values/comparisons";
 import { describeSchedule } from "./values/scheduleWords";
 
-const telling = ["text", "long-text", "url", "data", "sql", "lua", "variable"];
+const telling = ["text", "long-text", "url", "data", "records", "chart", "sql", "lua", "variable"];
 
 // The setting that tells most about what a node does, as its card shows it; with expressions still in it.
 export function summaryOf(node: Node): string {

@@ -25,6 +25,7 @@ import { readTable, tables } from "../values/tables";
 import { answersCustomers, repeatedAnswers, sharedMemories, unheardAgents } from "./chatAnswers";
 import { deadEndsAfterFailures, meetingsInLoops } from "./flow";
 import { closedJoins, earlyMeetings } from "./joins";
+import { endsWithoutLoop } from "./loopEnds";
 
 export type Problems = Map<string, string[]>;
 
@@ -61,6 +62,7 @@ function misfit({ kind, max = Infinity }: Setting, value: unknown): string {
   if (kind === "schedule") return scheduleProblem(text);
   if (kind === "conditions" && Array.isArray(value)) return conditionsProblem(value);
   if (kind === "command-parameters") return parameterProblem(value);
+  if (kind === "chart") return isJson(text) ? "" : t("field.no_chart");
   return kind in tables && !isJson(text) ? t("test.no_json") : "";
 }
 
@@ -129,6 +131,7 @@ function findFlowProblems(workflow: Workflow): (node: Node) => string[] {
   const inLoops = meetingsInLoops(workflow);
   const early = earlyMeetings(workflow);
   const joins = closedJoins(workflow);
+  const unlooped = endsWithoutLoop(workflow);
   const deadEnds = deadEndsAfterFailures(workflow);
   const join = titleOfKind(({ key }) => joinsBranches(key));
   const choice = t("canvas.choice_any");
@@ -140,7 +143,8 @@ function findFlowProblems(workflow: Workflow): (node: Node) => string[] {
       [closed?.isMixed ? "canvas.joins_one_way_of_many" : "canvas.joins_one_way", closed?.decision],
       ["canvas.runs_once", deadEnds.get(instId)],
     ];
-    return found.flatMap(([text, node]) => (node ? t(text, { node: node.name, join, choice }) : []));
+    const texts = found.flatMap(([text, node]) => (node ? t(text, { node: node.name, join, choice }) : []));
+    return unlooped.has(instId) ? [...texts, t("canvas.no_loop")] : texts;
   };
 }
 

@@ -26,18 +26,16 @@ export const comparisons: Record<string, string[]> = {
 };
 
 // The comparison that suits a value which has just been picked, where the one for texts still stands from the beginning.
-export function comparisonFor(value: unknown, condition: Condition): Partial<Condition> {
+// `kind`: that of the value, which for the cell of a data table is the type of its column.
+export function comparisonFor(kind: string, condition: Condition): Partial<Condition> {
   const { type, operation, value1, value2 } = condition;
   const isWhole = asText(value1).replace(expressionPattern(), "x") === "x";
   if (type !== blankCondition.type || operation !== blankCondition.operation || !isWhole) return {};
-  if (typeof value === "boolean" && !value2) return { type: "Boolean", operation: "true" };
+  if (kind === "boolean" && !value2) return { type: "Boolean", operation: "true" };
+  if (kind === "datetime" && !value2) return { type: "Date&Time", operation: comparisons["Date&Time"][0] };
   const fitsNumber = !Number.isNaN(Number(value2 ?? ""));
-  return typeof value === "number" && fitsNumber ? { type: "Number", operation: "number_equal" } : {};
+  return kind === "number" && fitsNumber ? { type: "Number", operation: "number_equal" } : {};
 }
-
-// What a script prints keeps its line break, and the server trims nothing before it compares.
-export const endsInLineBreak = (text: string): boolean => /^[^\n]*\n$/.test(text);
-export const readsToTheEnd = ({ operation }: Condition): boolean => !/contain|start_with|regex/.test(operation);
 
 // Their names in the catalogues.
 export const comparisonKey = (operation: string): string =>
