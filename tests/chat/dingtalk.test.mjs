@@ -174,6 +174,18 @@ test("an agent answers where it was asked, and in person once that time is over"
   assert.deepEqual([sent.to, sent.file?.type, sent.file?.name], ["cid4712", "image", "plan.png"]);
 });
 
+test("an agent starts another command's workflow for the person who writes", async () => {
+  const orders = await offer(owner, "/orders", { cred });
+  const agent = { cred: await addKey(owner, models), input: "Go", workflow_tools: [orders] };
+  await offer(owner, "/ask", { cred }, node("work", "quenrift-agent", agent));
+  const args = { workflow_id: `${orders}`, params: "/orders tea" };
+  models.replies.push({ calls: [{ name: "execute_workflow", args }] });
+  await dingtalk.write("main", "/ask");
+  const [{ command, from }] = await heard(owner, orders);
+  assert.deepEqual([command, from.id], ["/orders tea", "ada"]);
+  await dingtalk.answer("main");
+});
+
 test("without a robot code an agent reads texts only", async () => {
   const client = await addApp(owner, "texts", { robot_code: "" });
   const agent = { cred: await addKey(owner, models), input: "{{start.output.0.command}}" };

@@ -215,6 +215,20 @@ test("an agent answers, and sends files", async () => {
   assert.match(read.at(-1), /Failed to send file: failed to upload file to Feishu: File's size can't be 0\./);
 });
 
+test("an agent starts another command's workflow for the person who writes", async () => {
+  const parameters = { product: "glm", api_key: models.keys.glm };
+  const key = await owner.post("/v1/credential/create", { name: "Clerk", template: "llm-apikey", parameters });
+  const orders = await offer("/orders");
+  await offer("/clerk", {}, node("work", "quenrift-agent", { cred: key, input: "Go", workflow_tools: [orders] }));
+  const args = { workflow_id: `${orders}`, params: "/orders tea" };
+  models.replies.push({ calls: [{ name: "execute_workflow", args }] });
+  await feishu.write(app, "/clerk");
+  await feishu.answer(app);
+  const [{ uid }] = await runsOf(orders);
+  const { command, from } = (await owner.post("/v1/execution/get", { uid })).apps[0].runtime.output[0];
+  assert.deepEqual([command, from.id], ["/orders tea", "ou_ada"]);
+});
+
 test("an answer waits while Feishu gets too many messages or has an inner failure", async () => {
   const parameters = { product: "glm", api_key: models.keys.glm };
   const key = await owner.post("/v1/credential/create", { name: "Patient", template: "llm-apikey", parameters });

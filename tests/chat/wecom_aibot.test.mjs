@@ -241,6 +241,18 @@ test("an agent's answer grows, and its steps and files are messages between", as
   assert.deepEqual(wecom.bots.main.refused, []);
 });
 
+test("an agent starts another command's workflow for the person who writes", async () => {
+  const orders = await offer(owner, cred, "/orders", say("{{start.output.0.from.id}}: {{start.output.0.command}}"));
+  const agent = { cred: key, input: "Go", workflow_tools: [orders] };
+  await offer(owner, cred, "/ask", node("work", "quenrift-agent", agent));
+  const args = { workflow_id: `${orders}`, params: "/orders tea" };
+  models.replies.push({ calls: [{ name: "execute_workflow", args }] });
+  await wecom.write("main", "/ask");
+  const { to, text } = await wecom.answer("main");
+  assert.deepEqual([to, text], ["ada", "ada: /orders tea"]);
+  await wecom.answer("main");
+});
+
 test("each of two bots answers the same person in its own project", async () => {
   const bob = await colleague(server, owner, "bob");
   const other = await addBot(bob, "other");
