@@ -38,6 +38,7 @@ TEST_F(StopCondition, ComparesByType) {
         {"Number", "1", "gt", " x", "value2 is not a valid number:  x"},
         {"Number", "1", "equal", "1", "unsupported number operation: equal"},
         {"String", " a", "equal", "a", "false"},
+        {"String", "ready\n", "equal", "ready", "true"},
         {"String", "a", "end_with", "", "true"},
         {"String", "{{n.output.0.text}}", "equal", "it's", "true"},
         {"String", "{{n.output.0.text}}!", "equal", "it's!", "true"},
