@@ -64,7 +64,7 @@ test("a person makes a folder, writes a text there, uploads, replaces, downloads
   rmSync(join(space, "reports/a.csv"));
   page.once("download", () => assert.fail("there is nothing to download"));
   await rowAction(page, "a.csv", "Download");
-  await expectVisible(page.getByText("This file can’t be read."));
+  await expectVisible(page.getByText("This no longer exists."));
   page.removeAllListeners("download");
   writeFileSync(join(space, "reports/a.csv"), "5,6");
 

@@ -5,6 +5,7 @@
 #include "accounts/projects/env_vars.h"
 #include "api/frame/masking.h"
 #include "api/frame/routes.h"
+#include "base/reason.h"
 #include "base/text/values.h"
 #include "engine/number.h"
 #include "runs/kept/local_variables.h"
@@ -127,7 +128,7 @@ void VariableApi::RegisterEnvVariables(Routes& routes) {
                     CheckKey(caller, request.key);
                     const auto find = [&] {
                         auto variable = env_vars_.GetEnvVariableByUser(request.key, caller.project);
-                        if (!variable) throw base::Error(kInvalidParams, std::string(kNotExist));
+                        if (!variable) base::ThrowInvalid(std::string(kNotExist), base::OnPages("error.not_exist"));
                         return *std::move(variable);
                     };
                     accounts::EnvVariable variable = find();
@@ -137,7 +138,7 @@ void VariableApi::RegisterEnvVariables(Routes& routes) {
                         TurnOf(caller), request, [&] { return ValueOf(find()); },
                         [&] {
                             if (!env_vars_.UpdateEnvVariable(variable))
-                                throw base::Error(kInvalidParams, std::string(kNotExist));
+                                base::ThrowInvalid(std::string(kNotExist), base::OnPages("error.not_exist"));
                         }));
                 });
 

@@ -21,6 +21,7 @@
 #include "api/agents/card_view.h"
 #include "api/frame/routes.h"
 #include "base/log/log.h"
+#include "base/reason.h"
 #include "base/text/values.h"
 #include "workflows/workflows.h"
 
@@ -138,7 +139,8 @@ std::string StoredSelection(agents::Bundle& agents, const Caller& caller, const 
 
 AgentCard Need(agents::Bundle& agents, const Caller& caller, const std::string& uid) {
     auto card = agents.cards.FindOwn(uid, caller.user, caller.project);
-    if (!card) throw base::Error(base::codes::kPermissionDenied, "permission denied");
+    if (!card)
+        throw base::Failure(base::codes::kPermissionDenied, "permission denied", base::OnPages("error.not_exist"));
     return *std::move(card);
 }
 

@@ -9,6 +9,7 @@
 #include "api/agents/schedule_request.h"
 #include "api/frame/routes.h"
 #include "base/log/log.h"
+#include "base/reason.h"
 #include "base/text/utf8.h"
 #include "base/text/values.h"
 #include "config/catalogues.h"
@@ -84,7 +85,7 @@ auto Translated(const Caller& caller, const Work& work) {
 
 AgentScheduledTask Need(agents::Bundle& agents, const Caller& caller, const std::string& uid) {
     auto task = agents.tasks.GetAgentScheduledTaskByUid(uid, caller.project, caller.user);
-    if (!task) throw caller.Refusal(base::codes::kInvalidParams, "schedule_task_not_found");
+    if (!task) base::ThrowInvalid(caller.Text("schedule_task_not_found"), base::OnPages("error.not_exist"));
     return *std::move(task);
 }
 

@@ -10,6 +10,7 @@
 #include "base/crypto/crypto.h"
 #include "base/desktop.h"
 #include "base/files/image.h"
+#include "base/reason.h"
 #include "chat/bots/bots.h"
 #include "workspace/files/project_files.h"
 #include "workspace/files/uploads.h"
@@ -85,7 +86,10 @@ auto WithCode(std::string_view code, const Work& work) {
     try {
         return work();
     } catch (const base::Error& error) {
-        throw base::Error(code, std::string(code), std::string(error.what()) + ": " + error.Cause());
+        const std::string cause = std::string(error.what()) + ": " + error.Cause();
+        if (error.Code() == base::codes::kNotExist)
+            throw base::Failure(code, std::string(code), base::OnPages("error.not_exist"), cause);
+        throw base::Error(code, std::string(code), cause);
     }
 }
 

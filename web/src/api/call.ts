@@ -22,6 +22,10 @@ export class ApiError extends Error {
 export const isRefusal = (error: unknown, ...codes: string[]): boolean =>
   error instanceof ApiError && codes.includes(error.code);
 
+// Whether what the request was about isn't there, or not any more.
+export const isMissing = (error: unknown): boolean =>
+  isRefusal(error, "requestError.notExist") || (error instanceof ApiError && error.text?.key === "error.not_exist");
+
 interface Surroundings {
   language: () => string;
   project: () => string;

@@ -10,6 +10,8 @@ export interface Page<Item> {
   list: Item[] | null;
 }
 
+export const idsOf = <Id>({ list }: Page<{ id: Id }>): Id[] => (list ?? []).map(({ id }) => id);
+
 // The server gives at most 100 entries at once.
 export async function fetchAll<Item>(load: (query: Query) => Promise<Page<Item>>): Promise<Item[]> {
   const all: Item[] = [];

@@ -1,44 +1,92 @@
+import { ApiError } from "../api/call";
 import { isOutdated, type Versioned } from "../api/versions";
+import { session } from "../session/session";
 import { t } from "../state/language";
+import { excerpts } from "../workflow/changes/valueChange";
 import { asked } from "./confirm";
-
-// Asks before a save replaces what somebody else has saved since this person opened it.
-const mayReplace = () =>
-  asked({ title: t("form.replace_title"), text: t("form.replace_text"), action: t("form.replace") });
+import { nameOfField } from "./fieldNames";
+import { merge, textOf, type Clash } from "./merge";
 
 // False when it is to stay as somebody else has saved it.
 export type CheckedSave<Content> = (wanted: Content) => Promise<boolean>;
 
-// Whether this was stored, as far as both have the same members.
-function holds(stored: object, sent: object): boolean {
-  const [there, wanted] = [new Map(Object.entries(stored)), Object.entries(sent)];
-  const shared = wanted.filter(([key]) => there.has(key) && !["currentVersion", "updateAt"].includes(key));
-  return shared.length > 0 && shared.every(([key, value]) => JSON.stringify(there.get(key)) === JSON.stringify(value));
+export interface SaveOptions {
+  nameOf?: typeof nameOfField;
+  // Hears which members others have changed, so that the form can show them.
+  follow?: (changes: object) => void;
 }
 
-// For what is edited and saved as a whole. "read" gives what is stored by now.
+function describe({ field, theirs, mine }: Clash, nameOf: typeof nameOfField): string {
+  const { name, isReadable } = nameOf(field);
+  if (!isReadable || typeof theirs === "boolean" || typeof theirs === "object") return name;
+  const { lead, changed, tail } = excerpts(String(mine ?? ""), String(theirs ?? ""))[1];
+  return `${name}: ${(lead + changed + tail).trim() || t("value.empty")}`;
+}
+
+// Asks before a save replaces what has been saved since this person opened it. The author is "" if nobody knows.
+function mayReplace(clashes: Clash[], author: string, nameOf: typeof nameOfField): Promise<boolean> {
+  const isOwn = author !== "" && author === session.me?.user;
+  const text = isOwn ? t("form.replace_own_text") : author ? t("form.replace_by", { author }) : t("form.replace_text");
+  return asked({
+    title: t(isOwn ? "form.replace_own_title" : "form.replace_title"),
+    text: `${text} ${t("form.replace_these")}`,
+    warnings: [...new Set(clashes.map((clash) => describe(clash, nameOf)))],
+    action: t("form.replace"),
+  });
+}
+
+// Whether this was stored, as far as both have the same members.
+export function holds(stored: object, sent: object): boolean {
+  const [there, wanted] = [new Map(Object.entries(stored)), Object.entries(sent)];
+  const shared = wanted.filter(([key]) => there.has(key) && !["currentVersion", "updateAt"].includes(key));
+  return shared.length > 0 && shared.every(([key, value]) => textOf(there.get(key)) === textOf(value));
+}
+
+// Without what this person wants anyway.
+const othersChanges = (merged: Record<string, unknown>, wanted: Record<string, unknown>) =>
+  Object.fromEntries(Object.entries(merged).filter(([key, value]) => textOf(value) !== textOf(wanted[key])));
+
+// For what is edited and saved as a whole. A save takes only the fields that this person has changed since it was opened;
+// where somebody else has changed the same field, it asks. "read" gives what is stored by now.
 export function checkedSave<Content extends object>(
-  { currentVersion: version }: Versioned,
+  opened: Versioned,
   read: () => Promise<Versioned>,
   store: (wanted: Content & { version: string }) => Promise<Versioned>,
+  { nameOf = nameOfField, follow }: SaveOptions = {},
 ): CheckedSave<Content> {
+  // What the form began with, or has saved, and what is stored as far as this page knows.
+  let before: object = opened;
+  let stored = opened;
+  let author = "";
   // It may be stored even if the answer was lost, or was a refusal.
-  const unconfirmed: Content[] = [];
+  const unconfirmed: { wanted: Content; sent: Content }[] = [];
 
   return async (wanted) => {
     for (;;) {
+      const mine = { ...wanted } as Record<string, unknown>;
+      const [merged, clashes] = merge({ ...before }, { ...stored }, mine);
+      const sent = merged as Content;
+      const showOthers = () => follow?.(othersChanges(merged, mine));
+      if (clashes.length > 0 && !(await mayReplace(clashes, author, nameOf))) {
+        showOthers();
+        return false;
+      }
       try {
-        version = (await store({ ...wanted, version })).currentVersion;
+        const { currentVersion } = await store({ ...sent, version: stored.currentVersion });
+        stored = { ...stored, ...sent, currentVersion };
+        before = { ...before, ...wanted };
         unconfirmed.length = 0;
+        showOthers();
         return true;
       } catch (error) {
         if (!isOutdated(error)) {
-          unconfirmed.push(wanted);
+          unconfirmed.push({ wanted, sent });
           throw error;
         }
-        const stored = await read();
-        if (!unconfirmed.some((sent) => holds(stored, sent)) && !(await mayReplace())) return false;
-        version = stored.currentVersion;
+        author = error instanceof ApiError ? (error.text?.values.author ?? "") : "";
+        stored = await read();
+        const own = unconfirmed.find((each) => holds(stored, each.sent));
+        if (own) before = { ...before, ...own.wanted };
       }
     }
   };

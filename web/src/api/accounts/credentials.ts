@@ -1,5 +1,5 @@
-import { call, read } from "../call";
-import type { Page, Query } from "../page";
+import { ApiError, call, read } from "../call";
+import { idsOf, type Page, type Query } from "../page";
 import type { Versioned } from "../versions";
 
 // An account at an outside service, whose secrets stay on the server.
@@ -23,13 +23,23 @@ export interface Credential {
   parameters: Record<string, unknown> | null;
 }
 
+type NewCredential = Omit<Credential, "id">;
+
 // Of these kinds, or of all when none is named.
 export const listCredentials = (templates: string[]) => (query: Query) =>
   read<Page<CredentialRow>>("credential/list", { body: { ...query, templates } });
 export const fetchCredential = (id: number) => read<Credential & Versioned>("credential/get", { body: { id } });
-export const createCredential = (credential: Credential) => call<number>("credential/create", { body: credential });
-export const changeCredential = (credential: Credential & { version?: string }) =>
-  call<Versioned>("credential/modify", { body: credential });
+// A new bot is stored even if its platform refuses it.
+const refusedBots = ["credentials.bot_unknown", "credentials.bot_refused"];
+export const credentialThings = {
+  fetch: fetchCredential,
+  change: (id: number, credential: NewCredential & { version: string }) =>
+    call<Versioned>("credential/modify", { body: { ...credential, id } }),
+  create: (credential: NewCredential) => call<number>("credential/create", { body: credential }),
+  search: async ({ name, template }: NewCredential) =>
+    idsOf(await listCredentials([template])({ keyword: name, limit: 10, offset: 0 })),
+  isMade: (refusal: unknown) => refusal instanceof ApiError && refusedBots.includes(refusal.text?.key ?? ""),
+};
 export const deleteCredential = (id: number) => call("credential/delete", { body: { ids: [id] } });
 // Whether nodes of its kind take it that name none.
 export const setDefaultCredential = (id: number, isDefault: boolean) =>

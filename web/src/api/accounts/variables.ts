@@ -1,5 +1,5 @@
-import { call, read } from "../call";
-import type { Page, Query } from "../page";
+import { ApiError, call, read } from "../call";
+import { fetchAll, type Page, type Query } from "../page";
 import type { Versioned } from "../versions";
 
 // A variable that one workflow declares. Each run has a value of its own.
@@ -40,6 +40,19 @@ export const deleteWorkflowVariable = (workflowId: number, key: string) =>
 export const listProjectVariables = (query: Query) => read<Page<ProjectVariable>>("env_variable/list", { body: query });
 export const createProjectVariable = (key: string, type: string, value: string) =>
   call("env_variable/create", { body: { key, type, value } });
-export const changeProjectVariable = (variable: { key: string; value: string; version: string }) =>
-  call<Versioned>("env_variable/modify", { body: variable });
+async function fetchProjectVariable(wanted: string): Promise<ProjectVariable> {
+  const found = (await fetchAll(listProjectVariables)).find(({ key }) => key === wanted);
+  if (!found) throw new ApiError("requestError.notExist", "");
+  return found;
+}
+type Value = Pick<ProjectVariable, "key" | "type" | "value">;
+export const variableThings = {
+  fetch: fetchProjectVariable,
+  change: (_: string, { key, value, version }: Value & { version: string }) =>
+    call<Versioned>("env_variable/modify", { body: { key, value, version } }),
+  create: async ({ key, type, value }: Value) => {
+    await createProjectVariable(key, type, value);
+    return key;
+  },
+};
 export const deleteProjectVariable = (key: string) => call("env_variable/delete", { body: { keys: [key] } });

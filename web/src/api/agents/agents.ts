@@ -202,9 +202,14 @@ export async function fetchAgent(uid: string) {
   const card = await read<AgentCard & Versioned>(`agent/${uid}`, { method: "GET" });
   return { ...card, name: shownName(card.name) };
 }
-export const createAgent = async (card: Partial<AgentCard>) =>
-  (await call<{ uid: string }>("agent/create", { body: card })).uid;
-export const updateAgent = (uid: string, card: Partial<AgentCard> & { version: string }) => put<Versioned>(uid, card);
+export const agentThings = {
+  fetch: fetchAgent,
+  change: (uid: string, card: Partial<AgentCard> & { version: string }) => put<Versioned>(uid, card),
+  create: async (card: Partial<AgentCard>) => (await call<{ uid: string }>("agent/create", { body: card })).uid,
+  search: async ({ name }: Partial<AgentCard>) =>
+    (await listAgents(true)).filter((agent) => agent.name === name).map(({ uid }) => uid),
+  marks: ["name", "description", "systemPrompt", "parentAgentUid"] satisfies (keyof AgentCard)[],
+};
 
 // An agent as a file, with its parts and its own skills.
 export interface AgentDocument {

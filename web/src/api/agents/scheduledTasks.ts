@@ -57,8 +57,14 @@ export const listScheduledTasks = async (query: Query, status: string) => {
   return withAgentNames(await get<Page<ScheduledTask>>(wanted));
 };
 export const fetchScheduledTask = (uid: string) => get<ScheduledTask & Versioned>(`/${uid}`);
-export const createScheduledTask = (task: TaskRequest) => call<ScheduledTask>(path, { body: task });
-export const updateScheduledTask = (uid: string, task: TaskRequest & { version: string }) => put(`/${uid}`, task);
+export const taskThings = {
+  fetch: fetchScheduledTask,
+  change: (uid: string, task: TaskRequest & { version: string }) => put(`/${uid}`, task),
+  create: async (task: TaskRequest) => (await call<ScheduledTask>(path, { body: task })).uid,
+  search: async ({ name }: TaskRequest) =>
+    ((await listScheduledTasks({ keyword: name, limit: 10, offset: 0 }, "")).list ?? []).map(({ uid }) => uid),
+  marks: ["name", "agentUid", "taskPrompt", "scheduleType"] satisfies (keyof TaskRequest)[],
+};
 export const enableScheduledTask = (uid: string, enabled: boolean) => put(`/${uid}/enable`, { enabled });
 export const deleteScheduledTask = (uid: string) => call(`${path}/${uid}`, { method: "DELETE" });
 export const runScheduledTask = (uid: string) => call<{ sessionUid: string }>(`${path}/${uid}/run`);

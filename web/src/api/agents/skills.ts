@@ -31,8 +31,18 @@ export interface SkillText extends Versioned {
 export const fetchSkill = (dir: string, agentUid = "") =>
   read<SkillText>(`system/skill_md?${new URLSearchParams({ dir, agentUid })}`, { method: "GET" });
 // Gives its folder. Without one, it is a new skill, and the server names its folder.
-export const saveSkill = (skill: { dir: string; content: string; agentUid?: string; version?: string }) =>
+const saveSkill = (skill: { dir: string; content: string; agentUid: string; version?: string }) =>
   call<{ dir: string } & Versioned>("system/save_skill_md", { body: skill });
+export const skillThings = (agentUid = "") => ({
+  fetch: (dir: string) => fetchSkill(dir, agentUid),
+  change: (dir: string, { content, version }: { content: string; version: string }) =>
+    saveSkill({ dir, content, version, agentUid }),
+  create: async ({ content }: { content: string }) => (await saveSkill({ dir: "", content, agentUid })).dir,
+  search: async ({ content }: { content: string }) =>
+    (await listSkills(agentUid))
+      .filter(({ name, builtin }) => !builtin && content.includes(name))
+      .map(({ dir }) => dir),
+});
 export const deleteSkill = (dir: string, agentUid = "") => call("system/delete_skill", { body: { dir, agentUid } });
 
 // A ZIP archive, or a Markdown file alone. Gives its folder.

@@ -45,7 +45,8 @@ export type WantedSearch = Omit<SearchSetting, "apiKeyMaskedByProvider"> & { api
 export const fetchSearchSetting = () => read<SearchSetting & Versioned>("user/get_web_search_setting");
 export const fetchEngines = async () => (await read<{ engines: Engine[] }>("user/get_web_search_options")).engines;
 export const fetchSearchUsage = async () => (await read<{ overall: Counts }>("user/get_web_search_usage")).overall;
-export const storeSearchSetting = (setting: WantedSearch & { version: string }) =>
+const storeSearchSetting = (_: unknown, setting: WantedSearch & { version: string }) =>
   call<Versioned>("user/set_web_search_setting", { body: setting });
+export const searchThings = { fetch: fetchSearchSetting, change: storeSearchSetting };
 export const trySearch = (setting: WantedSearch, keyword: string) =>
   call<Trial>("user/test_web_search_setting", { body: { ...setting, keyword }, patient: true });

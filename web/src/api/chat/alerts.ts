@@ -20,8 +20,9 @@ export interface AlertSetting {
 export const fetchAlertSetting = () => read<AlertSetting & Versioned>("user/get_alert_setting");
 
 // The server takes an absent switch as off, so this sends all of them.
-export const storeAlertSetting = (setting: AlertSetting & { version: string }) =>
+const storeAlertSetting = (_: unknown, setting: AlertSetting & { version: string }) =>
   call<Versioned>("user/set_alert_setting", { body: setting });
+export const alertThings = { fetch: fetchAlertSetting, change: storeAlertSetting };
 
 // How it went, by the name of each channel that is on: "success", or why it has failed.
 export async function testAlert(setting: AlertSetting): Promise<Record<string, string>> {

@@ -11,8 +11,9 @@ export interface VoiceSetting {
 
 export const fetchVoiceSetting = () => read<VoiceSetting & Versioned>("user/get_va_config");
 
-export const storeVoiceSetting = (setting: VoiceSetting & { version: string }) =>
+const storeVoiceSetting = (_: unknown, setting: VoiceSetting & { version: string }) =>
   call<Versioned>("user/set_va_config", { body: setting });
+export const voiceThings = { fetch: fetchVoiceSetting, change: storeVoiceSetting };
 
 // Whether programs may press keys for workflows.
 export const mayPressKeys = async () => (await read<{ enabled: boolean }>("user/get_keyboard_rpa_config")).enabled;

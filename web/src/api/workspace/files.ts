@@ -45,7 +45,8 @@ async function reading<Result>(work: () => Promise<Result>): Promise<Result> {
   try {
     return await work();
   } catch (error) {
-    const isBare = error instanceof ApiError && error.code === "permissionDenied" && error.message === error.code;
+    const isBare =
+      error instanceof ApiError && error.code === "permissionDenied" && error.message === error.code && !error.text;
     throw isBare ? new InputError(t("files.unreadable")) : error;
   }
 }
@@ -66,10 +67,18 @@ const write = (file: { key: string; content: string; create?: boolean; version?:
     body: { filename: file.key.slice(file.key.lastIndexOf("/") + 1), ...file },
   });
 // False when there is one already.
-export const createFile = (key: string) => unlessRefused(true, () => write({ key, content: "", create: true }));
-export const changeFile = async (file: { key: string; content: string; version: string }): Promise<Versioned> => ({
-  currentVersion: (await write(file)).version,
-});
+export const createFile = (key: string, content = "") =>
+  unlessRefused(true, () => write({ key, content, create: true }));
+export const fileThings = {
+  fetch: readFile,
+  change: async (_: string, file: { key: string; content: string; version: string }): Promise<Versioned> => ({
+    currentVersion: (await write(file)).version,
+  }),
+  create: async ({ key, content }: { key: string; content: string }) => {
+    if (!(await createFile(key, content))) throw new InputError(t("files.taken"));
+    return key;
+  },
+};
 
 export function uploadFile(dir: string, file: File, create: boolean) {
   const form = new FormData();

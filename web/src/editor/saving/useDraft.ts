@@ -6,15 +6,19 @@ import { isSame } from "../../workflow/changes/difference";
 import type { Workflow } from "../../workflow/document";
 import type { Editor } from "../state/useEditor";
 
+// Names of unsaved workflows. Whose they are is still known when the session has ended.
+export function draftNames() {
+  const owner = `${session.me?.user}.${session.project}`;
+  return (id: number) => `draft.${owner}.${id || "new"}`;
+}
+
 // Unsaved changes to a workflow, which come back when it is opened again.
 export function useDraft(
   { workflow, workflowId, history, readOnly }: Editor,
   saved: Ref<Workflow>,
   version: Ref<number>,
 ) {
-  // Still known when the session has ended.
-  const owner = `${session.me?.user}.${session.project}`;
-  const keyOf = (id: number) => `draft.${owner}.${id || "new"}`;
+  const keyOf = draftNames();
   const savedVersion = version.value;
   const { keepSoon, drop, restore } = useKept(
     () => keyOf(workflowId.value),
