@@ -40,9 +40,9 @@ public:
     std::vector<std::string> DeleteAgentByUid(const AgentCard& card, const std::string& heir);
     // Has the card name further ones. Throws Error like UpdateAgent.
     void AddSubAgents(const std::string& uid, const std::vector<std::string>& more);
-    // Stores only this list of names.
     // Lets an agent use these external MCP servers, too.
     void AddExternalServers(const std::string& uid, const std::vector<std::string>& ids);
+    // Stores only this list of names.
     void UpdateAgentSkills(const std::string& uid, const std::vector<std::string>& skills);
     // At start: mends what crashes and earlier versions have left. Clears parents that are gone, and drops references
     // to missing cards.

@@ -28,7 +28,7 @@ BOOST_DESCRIBE_STRUCT(VoiceAssistantCmd, (), (id, workflowId, user, pattern, cmd
 struct VoiceAssistantConfig {
     std::int64_t id = 0;
     std::string user;    // who saved it
-    std::string apiKey;  // the kind of key
+    std::string apiKey;  // which platform it is
     std::string secretId;
     std::string secretKey;  // encrypted in the table
     bool enabled = false;
