@@ -5,6 +5,7 @@
 #include "base/not_begun.h"
 #include "base/text/utf8.h"
 #include "engine/failure.h"
+#include "engine/joins.h"
 #include "engine/parameters/parameters.h"
 #include "engine/parameters/path.h"
 #include "engine/successors.h"
@@ -67,19 +68,37 @@ base::Reason ReasonOf(const Outcome& failure) {
     return base::Because("other").At(failure.reason.setting).Quoting(failure.error);
 }
 
-// What a node did with a whole file shows in the file. The caller has locked the run.
-void ShortenLargeSettings(const workflows::Definition::Node& node, runs::Instance& instance) {
+std::string Beginning(std::string_view text) {
     constexpr std::size_t kKept = 30;
+    const std::string_view kept = base::FirstCharacters(text, kKept);
+    return kept.size() == text.size() ? std::string(text) : std::string(kept) + "......";
+}
+
+void ShortenTexts(json::Value& value, std::size_t max) {
+    if (value.is_string() && value.get_string().size() > max) value = Beginning(value.get_string());
+    if (json::Array* list = value.if_array())
+        for (json::Value& element : *list) ShortenTexts(element, max);
+    if (json::Object* object = value.if_object())
+        for (auto& member : *object) ShortenTexts(member.value(), max);
+}
+
+// What a node did with a whole file shows in the file. And a loop would store a whole list with each of its things. The
+// caller has locked the run.
+void ShortenLargeSettings(const workflows::Definition::Node& node, runs::Instance& instance) {
+    constexpr std::size_t kMaxInLoop = 10'000;
     for (const workflows::NodeSetting& setting : node.type->settings) {
         if (!setting.large) continue;
         const json::Object& parameters = instance.parameters ? *instance.parameters : node.parameters;
         const json::Value* value = parameters.if_contains(setting.key);
         const std::string text = value ? TextOf(*value) : "";
-        const std::string_view kept = base::FirstCharacters(text, kKept);
-        if (kept.size() == text.size()) continue;
+        std::string beginning = Beginning(text);
+        if (beginning == text) continue;
         if (!instance.parameters) instance.parameters = node.parameters;
-        (*instance.parameters)[setting.key] = std::string(kept) + "......";
+        (*instance.parameters)[setting.key] = std::move(beginning);
     }
+    const bool repeats = node.isInLoop || node.app->loopHandler.loopType == "for";
+    if (!repeats || node.isInputRead || instance.status != Status::Done || !instance.parameters) return;
+    for (auto& parameter : *instance.parameters) ShortenTexts(parameter.value(), kMaxInLoop);
 }
 
 }  // namespace
@@ -311,7 +330,7 @@ std::optional<Outcome> StandardEngine::Execute(runs::Run& run, std::size_t numbe
 // Null for one that is skipped or cancelled.
 std::unique_ptr<BaseApp> StandardEngine::Build(runs::Run& run, std::size_t number, const std::stop_token& stop) {
     runs::Instance* instance = nullptr;
-    const json::Object* parameters = nullptr;
+    std::function<json::Object()> fill;
     if (ReadsVariables(NodeOf(run, number))) variables_.ReadInitialValues(run);
     {
         const std::lock_guard lock(run.mutex);
@@ -323,20 +342,26 @@ std::unique_ptr<BaseApp> StandardEngine::Build(runs::Run& run, std::size_t numbe
         const auto& node = run.NodeOf(*instance);
         if (node.app->isIgnore || run.ledger.IsCancelled(number)) return nullptr;
         const Scope scope{.run = run, .instance = *instance, .environment = environment_};
-        if (!node.expressions.empty()) instance->parameters = ParseAppParameters(scope);
+        if (!node.expressions.empty()) fill = ParseAppParameters(scope);
         // The stop condition is read after the step, when it is too late to wait for the database: fill the cache now.
         for (const workflows::Template* value : {&node.stopValue1, &node.stopValue2})
             if (ReadsEnvironment(*value)) ValuesOf(*value, scope);
-        parameters = instance->parameters ? &*instance->parameters : &node.parameters;
     }
-    return factory_.NewApp({.run = run,
-                            .instance = *instance,
-                            .parameters = *parameters,
-                            .environment = environment_,
-                            .stop = stop,
-                            .keep = [this, &run, number](json::Value output, base::Time until) {
-                                return Keep(run, number, std::move(output), until);
-                            }});
+    if (fill) {
+        json::Object parameters = fill();
+        const std::lock_guard lock(run.mutex);
+        if (run.ledger.IsCancelled(number)) return nullptr;
+        instance->parameters = std::move(parameters);
+    }
+    return factory_.NewApp(
+        {.run = run,
+         .instance = *instance,
+         .parameters = instance->parameters ? *instance->parameters : run.NodeOf(*instance).parameters,
+         .environment = environment_,
+         .stop = stop,
+         .keep = [this, &run, number](json::Value output, base::Time until) {
+             return Keep(run, number, std::move(output), until);
+         }});
 }
 
 bool StandardEngine::Keep(runs::Run& run, std::size_t number, json::Value output, base::Time until) {
@@ -386,6 +411,7 @@ void StandardEngine::Record(const runs::RunPtr& run, std::size_t number, Outcome
 
 // Sets the final status of an instance and queues what follows on it. The caller has locked the run.
 void StandardEngine::Finish(runs::Run& run, std::size_t number, const Outcome& outcome, bool refused, Ready& ready) {
+    CountBranches(run, factory_);
     runs::Instance& instance = run.At(number);
     const workflows::Definition::Node& node = run.NodeOf(instance);
     const bool failed = outcome.kind == Outcome::Kind::Failed;
@@ -400,15 +426,17 @@ void StandardEngine::Finish(runs::Run& run, std::size_t number, const Outcome& o
     if (refused) {
         instance.error = fmt::format("NewApp {} error:{}", ToStringDesc(*node.app, instance.index, instance.loopIndex),
                                      outcome.error);
+        instance.next = runs::Instance::kNowhere;
         FailRun(run, instance.error);
     } else if (failed && node.app->errorHandler.operation != "ignore") {
-        RouteFailure(run, instance, outcome.error, factory_, ready);
+        RouteFailure(run, number, outcome.error, factory_, ready);
     } else {
         instance.error = outcome.error;
         if (outcome.winsRace) CancelOtherBranches(run, number);
-        if (outcome.kind == Outcome::Kind::BranchEnds) return;
-        QueueSuccessors(run, number, outcome, factory_, environment_, ready);
+        if (outcome.kind == Outcome::Kind::BranchEnds) instance.next = runs::Instance::kBranchEnded;
+        else QueueSuccessors(run, number, outcome, factory_, environment_, ready);
     }
+    StartJoins(run, number, factory_, ready);
 }
 
 void StandardEngine::CutOff(const runs::RunPtr& run, std::size_t instance) {

@@ -18,6 +18,8 @@ void Factory::Add(std::string key, Kind kind) {
     // Runs note the cancellation only of nodes with an effect.
     if (kind.cancelled && types_.Traits(key).effect.empty())
         throw std::logic_error(key + " keeps something while it waits: its description needs the effect \"kept\"");
+    if ((kind.mayStart != nullptr) != types_.Traits(key).joins)
+        throw std::logic_error(key + ": only what joins branches says \"joins\" in its description");
     kinds_.insert_or_assign(std::move(key), std::move(kind));
 }
 
@@ -31,14 +33,12 @@ std::unique_ptr<BaseApp> Factory::NewApp(const NodeSetup& setup) const {
     return kind->second.make(setup);
 }
 
-bool Factory::IsJoin(std::string_view key) const {
-    const auto kind = kinds_.find(key);
-    return kind != kinds_.end() && kind->second.mayStart;
+bool Factory::MayStart(const runs::Run& run, int node) const {
+    return kinds_.at(run.Definition().At(node).app->template_).mayStart(run, node);
 }
 
-bool Factory::MayStart(const runs::Run& run, int node) const {
-    const auto kind = kinds_.find(run.Definition().At(node).app->template_);
-    return kind == kinds_.end() || !kind->second.mayStart || kind->second.mayStart(run, node);
+bool Factory::WaitsInLoops(const workflows::Definition::Node& node) const {
+    return kinds_.at(node.app->template_).waitsInLoops(Settings(node.parameters));
 }
 
 void Factory::Cancelled(std::string_view key, storage::Connection& connection, const runs::InstanceKey& instance,

@@ -28,7 +28,10 @@ public:
         constexpr bool kWaits = std::is_base_of_v<Waits, App>;
         constexpr bool kJoins = std::is_base_of_v<Joins, App>;
         if constexpr (kWaits) kind.cancelled = App::Cancelled;
-        if constexpr (kJoins) kind.mayStart = App::MayStart;
+        if constexpr (kJoins) {
+            kind.mayStart = App::MayStart;
+            kind.waitsInLoops = App::WaitsInLoops;
+        }
         // Without the base, nobody would call them.
         static_assert(kWaits || !requires { &App::Cancelled; });
         static_assert(kJoins || !requires { &App::MayStart; });
@@ -38,10 +41,9 @@ public:
     // Throws Error when the node can't be built; its text tells the author why.
     std::unique_ptr<BaseApp> NewApp(const NodeSetup& setup) const;
 
-    // Whether this kind of node decides itself when it starts.
-    bool IsJoin(std::string_view key) const;
-    // Whether a join whose branch arrives may start now. The caller has locked the run.
+    // What a kind of node that joins branches says of them: see `Joins`. The caller has locked the run.
     bool MayStart(const runs::Run& run, int node) const;
+    bool WaitsInLoops(const workflows::Definition::Node& node) const;
 
     // Tells a waiting node's kind that one of its instances was cancelled, so that it can close its rows.
     void Cancelled(std::string_view key, storage::Connection& connection, const runs::InstanceKey& instance,
@@ -51,6 +53,7 @@ private:
     struct Kind {
         std::function<std::unique_ptr<BaseApp>(const NodeSetup&)> make;
         bool (*mayStart)(const runs::Run& run, int node) = nullptr;
+        bool (*waitsInLoops)(const Settings& settings) = nullptr;
         void (*cancelled)(storage::Connection&, const runs::InstanceKey&, runs::CancelReason) = nullptr;
     };
 

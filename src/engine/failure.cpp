@@ -1,6 +1,7 @@
 #include "engine/failure.h"
 
 #include "base/json/json_structure.h"
+#include "engine/joins.h"
 #include "engine/successors.h"
 #include "runs/live/run_log.h"
 
@@ -15,8 +16,9 @@ std::string MessageOf(const Definition::Node& node, const runs::Instance& failed
     return message && message->is_string() ? std::string(message->get_string()) : failed.error;
 }
 
-void RouteFailure(runs::Run& run, runs::Instance& instance, const std::string& error, const Factory& factory,
+void RouteFailure(runs::Run& run, std::size_t number, const std::string& error, const Factory& factory,
                   std::vector<std::size_t>& ready) {
+    runs::Instance& instance = run.At(number);
     const Definition::Node& node = run.NodeOf(instance);
     const workflows::AppData& app = *node.app;
     instance.error = json::Text(json::ToValue(ErrorData{.workflowId = run.Record().workflowId,
@@ -28,10 +30,10 @@ void RouteFailure(runs::Run& run, runs::Instance& instance, const std::string& e
                                                         .createAt = base::Now()}));
     if (node.catcher != Definition::kUnknown) {
         const Definition::Node& next = run.Definition().At(node.catcher);
-        const bool joins = next.joinsFailures || factory.IsJoin(next.app->template_);
+        const bool joins = next.joinsFailures || next.type->joins;
         if (!joins || MayBegin(run, node.catcher, factory))
-            ready.push_back(QueueWithData(run, node.catcher, instance.error));
-        else if (run.HasRun(node.catcher))
+            ready.push_back(QueueWithData(run, node.catcher, instance.error, PassBehind(run, number, node.catcher)));
+        else if (run.HasRun(node.catcher) && !next.isInLoop)
             runs::WorkflowWarn(run.Uid(), "the failure of {} doesn't start {}, which another branch has started",
                                app.name, next.app->name);
         return;

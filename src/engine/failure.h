@@ -30,7 +30,7 @@ class Factory;
 // Hands a failure that its node's policy did not absorb to the node's own exception branch, or else fails the run and
 // starts the document's error trigger, once. Where other branches lead there, too, it is one of those that arrive. The
 // caller has locked the run.
-void RouteFailure(runs::Run& run, runs::Instance& instance, const std::string& error, const Factory& factory,
+void RouteFailure(runs::Run& run, std::size_t number, const std::string& error, const Factory& factory,
                   std::vector<std::size_t>& ready);
 
 }  // namespace engine

@@ -1,6 +1,7 @@
 #include "engine/successors.h"
 
 #include "engine/conditions/stop_condition.h"
+#include "engine/joins.h"
 #include "runs/live/document.h"
 #include "runs/live/run_log.h"
 
@@ -27,25 +28,16 @@ bool RunsAgain(runs::Run& run, const runs::Instance& instance, accounts::EnvVars
     }
 }
 
-// The nodes that the outcome leads to, `kUnknown` for an id that names none.
-std::vector<int> Next(const runs::Run& run, const Definition::Node& node, const Outcome& outcome) {
-    if (outcome.successor) return {*outcome.successor};
-    if (node.type->choosesSuccessor) return {};
+// With which node the run goes on (`runs::Instance::next`).
+int NextOf(const runs::Run& run, const Definition::Node& node, const Outcome& outcome) {
+    if (outcome.successor) return *outcome.successor;
+    if (node.type->choosesSuccessor) return runs::Instance::kNowhere;
     std::optional<std::string> outlet = outcome.outlet;
     // A node that was skipped or whose failure is ignored has not chosen: its last outlet is for everything else.
     if (!outlet && !node.type->outlets.empty()) outlet = node.type->outlets.back();
-    if (!outlet) return node.next;
+    if (!outlet) return runs::Instance::kAllConnections;
     const std::string inst_id = Settings(node.app->parameters).Text(*outlet);
-    if (inst_id.empty()) return {};
-    return {run.Definition().Find(inst_id)};
-}
-
-// Nodes on a cycle get a fresh index on every pass; the others share that of the instance which reached them.
-int IndexFor(const runs::Run& run, const Definition::Node& from, int index, int successor) {
-    if (from.isInLoop || run.Definition().At(successor).isInLoop) return run.NextIndex(successor);
-    const auto& passes = run.Passes(successor);
-    const auto place = static_cast<std::size_t>(index);
-    return place < passes.size() && passes[place] >= 0 ? run.NextIndex(successor) : index;
+    return inst_id.empty() ? runs::Instance::kNowhere : run.Definition().Find(inst_id);
 }
 
 bool HasCaughtFailure(const runs::Run& run, int node) {
@@ -58,8 +50,7 @@ bool HasCaughtFailure(const runs::Run& run, int node) {
 
 bool MayBegin(const runs::Run& run, int node, const Factory& factory) {
     const Definition::Node& next = run.Definition().At(node);
-    const bool joins = next.isJoin || factory.IsJoin(next.app->template_);
-    return !joins || next.isInLoop || (!run.HasRun(node) && factory.MayStart(run, node));
+    return !WaitsForBranches(run, node, factory) && (!next.isJoin || next.isInLoop || !run.HasRun(node));
 }
 
 void FailRun(runs::Run& run, std::string reason) {
@@ -68,36 +59,45 @@ void FailRun(runs::Run& run, std::string reason) {
     run.MarkDirty();
 }
 
-std::size_t QueueWithData(runs::Run& run, int node, std::string data) {
-    return run.Queue({.node = node, .index = run.NextIndex(node), .triggerData = std::move(data)});
+std::size_t QueueWithData(runs::Run& run, int node, std::string data, int pass) {
+    return run.Queue({.node = node, .index = run.NextIndex(node), .pass = pass, .triggerData = std::move(data)});
 }
 
 void CancelOtherBranches(runs::Run& run, std::size_t number) {
     const int gateway = run.At(number).gateway;
     if (gateway < 0) return;
     for (auto other = static_cast<std::size_t>(gateway) + 1; other < run.Instances().size(); ++other)
-        if (other != number && run.At(other).gateway == gateway)
+        if (other != number && run.At(other).gateway == gateway && !runs::IsFinal(run.At(other).status)) {
+            run.At(other).next = run.At(number).node;
             run.Cancel(other, runs::Status::Cancel, runs::CancelReason::LostRace);
+            CountCancelled(run, other);
+        }
 }
 
 void QueueSuccessors(runs::Run& run, std::size_t number, const Outcome& outcome, const Factory& factory,
                      accounts::EnvVars& environment, std::vector<std::size_t>& ready) {
     // This reference stays valid while other instances are queued.
-    const runs::Instance& instance = run.At(number);
+    runs::Instance& instance = run.At(number);
     const Definition::Node& node = run.NodeOf(instance);
     const auto& document = run.Definition().Document();
     const std::string& end = run.Record().endAppInstId.empty() ? document.endAppInstId : run.Record().endAppInstId;
-    if (!end.empty() && node.app->instId == end) return;
-
-    if (RunsAgain(run, instance, environment)) {
-        ready.push_back(run.Queue({.node = instance.node,
-                                   .index = instance.index,
-                                   .loopIndex = instance.loopIndex + 1,
-                                   .gateway = instance.gateway}));
+    if (!end.empty() && node.app->instId == end) {
+        instance.next = runs::Instance::kNowhere;
         return;
     }
 
-    for (const int successor : Next(run, node, outcome)) {
+    if (RunsAgain(run, instance, environment)) {
+        instance.next = instance.node;
+        ready.push_back(run.Queue({.node = instance.node,
+                                   .index = instance.index,
+                                   .loopIndex = instance.loopIndex + 1,
+                                   .gateway = instance.gateway,
+                                   .pass = instance.pass}));
+        return;
+    }
+
+    instance.next = NextOf(run, node, outcome);
+    for (const int successor : FollowersOf(run, instance)) {
         if (successor == Definition::kUnknown) {
             const std::string reason =
                 fmt::format("\"{}\" ({}) leads to a node that does not exist", node.app->name, node.app->instId);
@@ -116,9 +116,7 @@ void QueueSuccessors(runs::Run& run, std::size_t number, const Outcome& outcome,
         if (next.isInLoop && run.NextIndex(successor) == 1 && !runs::IsFinal(run.Newest(successor)->status))
             runs::WorkflowWarn(run.Uid(), "{} is part of a cycle and runs once for each branch that reaches it",
                                next.app->name);
-        ready.push_back(run.Queue({.node = successor,
-                                   .index = IndexFor(run, node, instance.index, successor),
-                                   .gateway = outcome.race ? static_cast<int>(number) : -1}));
+        ready.push_back(QueueBehind(run, number, successor, outcome.race ? static_cast<int>(number) : -1));
     }
 }
 

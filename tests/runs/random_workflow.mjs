@@ -62,8 +62,20 @@ export function randomWorkflow(random, { name, start, output, children, user, fo
     const first = add("do-nothing", runs, {}, { times });
     const again = addIf(runs, `{{${first.instId}.output.#}}`, String(times), times);
     const last = add("do-nothing", runs);
-    connect(first, again);
     choose(again, first, last);
+    if (random(2)) {
+      connect(first, again);
+      return { first, last, reaches: runs };
+    }
+    const fork = add("parallel", runs, {}, { times });
+    const join = add("aggregation-condition", runs, { relation: "all" }, { times });
+    connect(first, fork);
+    for (let more = 2 + random(2); more > 0; --more) {
+      const branch = add(...(random(3) ? ["do-nothing", runs, {}] : ["interval", runs, { interval: 0 }]), { times });
+      connect(fork, branch);
+      connect(branch, join);
+    }
+    connect(join, again);
     return { first, last, reaches: runs };
   };
   const stop = (runs) => {

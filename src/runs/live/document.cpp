@@ -112,6 +112,10 @@ constexpr std::string_view kTextOfOutput = "textOfOutput";
 // The setting whose text, read as JSON, is the output.
 constexpr std::string_view kOutputFrom = "outputFrom";
 
+// The members of the same name of `Instance`.
+constexpr std::string_view kPass = "pass";
+constexpr std::string_view kNext = "next";
+
 bool IsLarge(const json::Value& value) { return value.is_string() && value.get_string().size() >= kLargeText; }
 
 bool Take(std::string_view data, std::string_view key, const json::Value& value, FromTrigger& found) {
@@ -176,6 +180,8 @@ std::string StoredRuntime(const Run& run, const Instance& instance, std::string_
     if (instance.endAt != base::Time{}) add("endAt", '"' + base::TimeText(instance.endAt) + '"');
     if (!instance.error.empty()) add("error", json::Text(json::Value(instance.error)));
     if (instance.reason) add("reason", json::Text(json::ToValue(*instance.reason)));
+    if (instance.pass >= 0) add(kPass, std::to_string(instance.pass));
+    if (instance.next != Instance::kAllConnections) add(kNext, std::to_string(instance.next));
     return text += "}}";
 }
 
@@ -203,6 +209,8 @@ void TakeRuntime(const std::string& stored, std::string_view data, Instance& ins
     if (!runtime.reason.empty()) instance.reason = std::make_shared<const base::Reason>(std::move(runtime.reason));
     instance.startAt = base::TimeFromText(runtime.startAt);
     instance.endAt = base::TimeFromText(runtime.endAt);
+    if (const json::Value* pass = json::Find(found->get_object(), kPass)) instance.pass = pass->to_number<int>();
+    if (const json::Value* next = json::Find(found->get_object(), kNext)) instance.next = next->to_number<int>();
 }
 
 std::vector<std::vector<int>> ShownPasses(const Run& run) {

@@ -11,6 +11,7 @@
 #include <string>
 #include <vector>
 
+#include "runs/live/branch_counts.h"
 #include "runs/live/caller_state.h"
 #include "runs/live/due_time.h"
 #include "runs/live/ledger.h"
@@ -37,6 +38,13 @@ struct Instance {
     int previous = -1;  // the instance before it at the same index, if its node repeats itself
     Status status = Status::Todo;
     int gateway = -1;  // the instance of the event gateway whose branch it begins
+    int pass = -1;     // the instance that began the pass of the innermost loop to which this one belongs
+
+    // With which node the run went on from here, or one of these. Where another branch has won a race, with that one.
+    static constexpr int kAllConnections = -2;
+    static constexpr int kNowhere = -3;
+    static constexpr int kBranchEnded = -4;  // which is no decision against what lies behind
+    int next = kAllConnections;
 
     // The input and output of its latest step. `parameters` is empty when nothing had to be resolved: then they are the
     // definition's.
@@ -87,6 +95,7 @@ public:
     mutable std::mutex mutex;
 
     Ledger ledger;
+    BranchCounts branches;
     Status status = Status::Todo;
     base::Time startAt;
     base::Time endAt;

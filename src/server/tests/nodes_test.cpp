@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "engine/joins.h"
 #include "runs/kept/local_variables.h"
 #include "runs/kept/seen_data.h"
 #include "runs/runs.h"
@@ -296,6 +297,7 @@ TEST_F(NodesTest, JoinsWaitForTheRightBranches) {
         for (const auto& [node, passes] : {std::pair(0, one.first), {1, one.second}})
             for (const Status status : passes)
                 run.Queue({.node = node, .index = run.NextIndex(node), .status = status});
+        engine::CountBranches(run, assembly_.factory);
         EXPECT_EQ(assembly_.factory.MayStart(run, 2), one.starts) << one.parameters;
     }
 }

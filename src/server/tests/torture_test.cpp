@@ -229,8 +229,21 @@ private:
         const std::size_t work = Add("do-nothing", runs, {}, times);
         const std::size_t again = AddIf(runs, "{{" + Id(work) + ".output.#}}", std::to_string(times), times);
         const std::size_t out = Add("do-nothing", runs);
-        Connect(work, again);
         Choose(again, work, out);
+        if (Draw(random_, 2) == 0) {
+            Connect(work, again);
+            return {work, out, runs};
+        }
+        const std::size_t fork = Add("parallel", runs, {}, times);
+        const std::size_t join = Add("aggregation-condition", runs, {{"relation", "all"}}, times);
+        Connect(work, fork);
+        for (std::size_t more = 2 + Draw(random_, 2); more > 0; --more) {
+            const bool asks = !is_fast_ && Draw(random_, 3) == 0;
+            const std::size_t branch = Add(asks ? "callback" : "do-nothing", runs, {}, times);
+            Connect(fork, branch);
+            Connect(branch, join);
+        }
+        Connect(join, again);
         return {work, out, runs};
     }
 

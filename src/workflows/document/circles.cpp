@@ -101,7 +101,7 @@ std::vector<int> CircleOf(int entry, std::vector<int> ends, const Dominators& gr
 
 }  // namespace
 
-std::vector<int> FindEntries(const std::vector<std::vector<int>>& next, int start) {
+Circles FindCircles(const std::vector<std::vector<int>>& next, int start) {
     const Dominators graph(next, start);
     std::map<int, std::vector<int>> ends;  // by the entry: from where a circle leads back to it
     for (int node = 0; node < static_cast<int>(next.size()); ++node)
@@ -111,10 +111,13 @@ std::vector<int> FindEntries(const std::vector<std::vector<int>>& next, int star
     for (auto& [entry, last] : ends) circles.push_back(CircleOf(entry, std::move(last), graph));
     // One within another is smaller.
     std::ranges::sort(circles, std::ranges::greater(), &std::vector<int>::size);
-    std::vector<int> entries(next.size(), -1);
-    for (const auto& circle : circles)
-        for (const int node : circle) entries[static_cast<std::size_t>(node)] = circle.front();
-    return entries;
+    Circles found{.entry = std::vector<int>(next.size(), -1), .outerEntry = std::vector<int>(next.size(), -1)};
+    for (const auto& circle : circles) {
+        const auto entry = static_cast<std::size_t>(circle.front());
+        found.outerEntry[entry] = found.entry[entry];
+        for (const int node : circle) found.entry[static_cast<std::size_t>(node)] = circle.front();
+    }
+    return found;
 }
 
 }  // namespace workflows

@@ -92,6 +92,7 @@ Definition::Definition(WorkflowData document, const NodeTypes& types)
         node.stopValue1 = ParseTemplate(app.loopHandler.stopCond.value1);
         node.stopValue2 = ParseTemplate(app.loopHandler.stopCond.value2);
         if (node.type->catchesErrors) error_trigger_ = static_cast<int>(at);
+        has_joins_ = has_joins_ || node.type->joins;
         bytes_ +=
             sizeof(node) + sizeof(app) + app.desc.size() + app.ico.size() + 3 * node.next.size() * sizeof(std::string);
     }
@@ -99,11 +100,46 @@ Definition::Definition(WorkflowData document, const NodeTypes& types)
     if (const AppData* const start = LiveStart(document_, types))
         live_start_ = static_cast<int>(start - document_.apps.data());
     if (std::ranges::find(graph_.inLoop, true) != graph_.inLoop.end()) {
-        const std::vector<int> entries = FindEntries(graph_.next, live_start_);
-        for (std::size_t at = 0; at < nodes_.size(); ++at) nodes_[at].entry = entries[at];
+        const Circles circles = FindCircles(graph_.next, live_start_);
+        for (std::size_t at = 0; at < nodes_.size(); ++at) {
+            nodes_[at].entry = circles.entry[at];
+            nodes_[at].outerEntry = circles.outerEntry[at];
+        }
     }
     MarkAfterFailure();
     JoinFailures();
+    FindJoinsAhead();
+    MarkReadInputs();
+}
+
+void Definition::MarkReadInputs() {
+    for (std::size_t at = 0; at < nodes_.size(); ++at) {
+        for (const Parameter& parameter : At(static_cast<int>(at)).expressions) {
+            if (const Template* text = std::get_if<Template>(&parameter.value)) MarkReadInputs(*text);
+            else
+                for (const Parameter::Element& element : std::get<1>(parameter.value)) {
+                    MarkReadInputs(element.text);
+                    for (const auto& [key, member] : element.members) MarkReadInputs(member);
+                }
+        }
+        MarkReadInputs(nodes_[at].stopValue1);
+        MarkReadInputs(nodes_[at].stopValue2);
+    }
+}
+
+// "node.parameters.code", "node", which is all of it, and patterns such as "node.*.code".
+void Definition::MarkReadInputs(const Template& text) {
+    for (const Template::Piece& piece : text.pieces) {
+        if (!piece.isExpression) continue;
+        const std::string_view path = piece.text;
+        const std::string_view id = path.substr(0, path.find('.'));
+        const std::string_view rest = path.substr(std::min(id.size() + 1, path.size()));
+        const std::string_view member = rest.substr(0, rest.find('.'));
+        if (!member.empty() && member != "parameters" && member.find('*') == member.npos) continue;
+        if (const int node = Find(id); node != kUnknown) nodes_[static_cast<std::size_t>(node)].isInputRead = true;
+        if (id.find('*') != id.npos)
+            for (Node& node : nodes_) node.isInputRead = true;
+    }
 }
 
 void Definition::MarkAfterFailure() {
@@ -151,6 +187,44 @@ std::vector<bool> Definition::ReachedFrom(std::vector<int> nodes, std::vector<bo
         for (const int to : from.next) reach(to);
     }
     return reached;
+}
+
+bool Definition::IsInCircle(int node, int entry) const {
+    int around = At(node).entry;
+    while (around != kUnknown && around != entry) around = At(around).outerEntry;
+    return around != kUnknown;
+}
+
+void Definition::FindJoinsAhead() {
+    for (int join = 0; join < static_cast<int>(nodes_.size()); ++join) {
+        if (!At(join).isInLoop || !At(join).type->joins) continue;
+        const std::vector<bool> usual = NodesBefore(join, false);
+        const std::vector<bool> all = NodesBefore(join, true);
+        for (std::size_t at = 0; at < nodes_.size(); ++at)
+            if (all[at]) nodes_[at].joinsAhead.push_back({.join = join, .onlyAfterFailure = !usual[at]});
+    }
+}
+
+std::vector<bool> Definition::NodesBefore(int join, bool also_after_failures) const {
+    std::vector<std::vector<int>> previous(nodes_.size());
+    for (std::size_t at = 0; at < nodes_.size(); ++at) {
+        previous[at].insert(previous[at].end(), nodes_[at].previous.begin(), nodes_[at].previous.end());
+        if (also_after_failures && nodes_[at].catcher != kUnknown)
+            previous[static_cast<std::size_t>(nodes_[at].catcher)].push_back(static_cast<int>(at));
+    }
+    std::vector<bool> found(nodes_.size());
+    std::vector<int> ways{join};
+    while (!ways.empty()) {
+        const int to = ways.back();
+        ways.pop_back();
+        for (const int from : previous[static_cast<std::size_t>(to)]) {
+            if (found[static_cast<std::size_t>(from)]) continue;
+            found[static_cast<std::size_t>(from)] = true;
+            const bool begins_pass = At(from).entry == from && IsInCircle(join, from);
+            if (from != join && !begins_pass) ways.push_back(from);
+        }
+    }
+    return found;
 }
 
 bool Definition::IsBehind(int node, int other) const {

@@ -30,6 +30,12 @@ public:
         std::variant<Template, std::vector<Element>> value;
     };
 
+    // A join in a circle to which a branch can come from a node without a new pass of that circle.
+    struct JoinAhead {
+        int join = kUnknown;
+        bool onlyAfterFailure = false;
+    };
+
     struct Node {
         const AppData* app = nullptr;
         const NodeType* type = nullptr;
@@ -40,10 +46,13 @@ public:
         bool joinsFailures = false;   // a caught failure that leads here is one of several branches
         bool isInLoop = false;        // it can reach itself
         int entry = kUnknown;         // where the innermost circle around it begins each pass, if one node says so
+        int outerEntry = kUnknown;    // of such an entry: that of the next circle around its own
         bool isAfterFailure = false;  // no start leads here, only a failure does
+        bool isInputRead = false;     // an expression reads the settings of one of its steps, or may
         // The parameters as a step sees them: expressions still unresolved, an empty list as null.
         json::Object parameters;
         std::vector<Parameter> expressions;
+        std::vector<JoinAhead> joinsAhead;
         Template stopValue1;
         Template stopValue2;
     };
@@ -63,6 +72,10 @@ public:
     // Whether one node comes behind another in the same pass of its circle: it can be reached from there, also by a
     // caught failure, without a new pass. In a circle without an entry, nobody can tell.
     bool IsBehind(int node, int other) const;
+    // Whether a circle that is entered at `entry` goes through this node.
+    bool IsInCircle(int node, int entry) const;
+    // Whether any node waits for branches that lead to it.
+    bool HasJoins() const { return has_joins_; }
     // Whether a run may start beside an open one. The live start may forbid it by its setting "allow_repeated".
     bool AllowsRepeatedRuns() const;
     std::size_t Bytes() const { return bytes_; }  // a rough measure of its memory
@@ -70,6 +83,11 @@ public:
 private:
     void MarkAfterFailure();
     void JoinFailures();
+    void FindJoinsAhead();
+    void MarkReadInputs();
+    void MarkReadInputs(const Template& text);
+    // The nodes from which branches can come to a join without a new pass of a circle around it.
+    std::vector<bool> NodesBefore(int join, bool also_after_failures) const;
     // Adds what these nodes lead to, by connections and by caught failures. No way goes on from what was `reached`.
     std::vector<bool> ReachedFrom(std::vector<int> nodes, std::vector<bool> reached) const;
 
@@ -78,6 +96,7 @@ private:
     std::vector<Node> nodes_;
     int live_start_ = kUnknown;
     int error_trigger_ = kUnknown;
+    bool has_joins_ = false;
     std::size_t bytes_ = 0;
 };
 

@@ -50,6 +50,8 @@ TEST(Definition, KnowsWhatComesBehindInAPass) {
     for (const auto& node : definition.Nodes())
         entries += node.entry == Definition::kUnknown ? "-" : definition.At(node.entry).app->instId;
     EXPECT_EQ(entries, "-oiiio---");
+    EXPECT_TRUE(definition.IsInCircle(definition.Find("x"), definition.Find("o")));
+    EXPECT_FALSE(definition.IsInCircle(definition.Find("z"), definition.Find("i")));
     const auto behind = [&](std::string_view other) {
         std::string ids;
         for (const auto& node : definition.Nodes())
