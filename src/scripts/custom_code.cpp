@@ -49,15 +49,30 @@ with _wf_io.open(_wf_sys.argv[1], encoding="utf-8") as _wf_file:
 if "main_handler" not in globals():
     _wf_sys.stderr.write("[ERROR] main_handler function is not defined\n")
     _wf_sys.exit(1)
-_wf_result = main_handler(_wf_params)
+def _wf_finite(value):
+    if isinstance(value, float):
+        return value if abs(value) < float("inf") else None
+    if isinstance(value, dict):
+        return {_wf_finite(key): _wf_finite(member) for key, member in value.items()}
+    return [_wf_finite(element) for element in value] if isinstance(value, (list, tuple)) else value
+def _wf_text(result):
+    try:
+        return _wf_json.dumps(result, ensure_ascii=False, default=str, allow_nan=False)
+    except ValueError as error:
+        # JSON has neither NaN nor infinity.
+        if "Out of range" not in str(error):
+            raise
+        return _wf_json.dumps(_wf_finite(result), ensure_ascii=False, default=str)
+_wf_result = _wf_text(main_handler(_wf_params))
 with _wf_io.open(_wf_sys.argv[2], "w", encoding="utf-8", errors="replace") as _wf_file:
-    _wf_json.dump(_wf_result, _wf_file, ensure_ascii=False, default=str)
+    _wf_file.write(_wf_result)
 )"},
     {"javascript", "node", ".js", "nodejs", R"(
 
 // ===== AUTO-GENERATED BOOTSTRAP =====
 ;(function () {
-  const _wf_fs = require("fs");
+  // Code with "import" is a module, which has no "require".
+  const _wf_fs = process.getBuiltinModule?.("fs") ?? require("fs");
   const _wf_params = JSON.parse(_wf_fs.readFileSync(process.argv[2], "utf8"));
   const _wf_fail = (text) => {
     process.stderr.write(`[ERROR] ${text}\n`);
@@ -71,7 +86,11 @@ with _wf_io.open(_wf_sys.argv[2], "w", encoding="utf-8", errors="replace") as _w
       process.off("beforeExit", _wf_unsettled);
       _wf_fs.writeFileSync(process.argv[3], JSON.stringify(_wf_result) ?? "null");
     })
-    .catch((_wf_error) => _wf_fail(_wf_error?.message || _wf_error));
+    .catch((_wf_error) => {
+      const _wf_file = process.argv[1].split("/").pop();
+      const _wf_place = String(_wf_error?.stack).replaceAll("%23", "#").split(`${_wf_file}:`)[1];
+      _wf_fail((_wf_error?.message || _wf_error) + (_wf_place ? ` (line ${parseInt(_wf_place)})` : ""));
+    });
 })();
 )"},
 };
@@ -224,6 +243,9 @@ CustomResult Runner::RunCustom(const CustomCode& code, const std::stop_token& st
         custom.error = ended.excess;
     } else if (!ended.Succeeded()) {
         custom.error = ErrorText(fmt::format("{}: {}", ended.Failure(), ended.errors));
+        // Node.js takes it since 20.19.
+        if (ended.errors.find("Cannot use import statement") != std::string::npos)
+            custom.error += "\nIn place of import x from \"y\", write const x = require(\"y\").";
     } else {
         const auto text = result.ReadAt(0, Processes::kMaxOutput + 1);
         if (!text) custom.error = "read output file failed";

@@ -46,7 +46,8 @@ TEST_F(CustomCodeTest, RunsJavaScriptWithItsHelpers) {
         {"exports('a', 1); function main_handler() { return null }", R"({"a":1})"},
         {"let nothing = 1", "null"},
         {"function main_handler() { console.log('a', 1, {}); console.warn(); return 'x' }",
-         R"("x" | log a 1 [object Object] | warn )"},
+         R"("x" | log a 1 {} | warn )"},
+        {"console.log({ a: [1] }, new Error('told'), null, console)", R"(null | log {"a":[1]} Error: told null {})"},
         {"console.error('before');\nfunction main_handler() {\n  throw new Error('told') }",
          "error: Error: told (line 3) | error before"},
         {"let a = 1;\nlet = ;", "error: SyntaxError: Unexpected token ';' (line 2)"},
@@ -56,6 +57,9 @@ TEST_F(CustomCodeTest, RunsJavaScriptWithItsHelpers) {
          "exports('sha', crypto.sha256('a').slice(0, 8)); exports('text', base64.decode(base64.encode('ä')))",
          R"({"md5":"0cc175b9c0f1b6a831c399e269772661","hmac":"78da9151","sha":"ca978112","text":"ä"})"},
         {"try { base64.decode('abc') } catch { exports('refused', true) }", R"({"refused":true})"},
+        {"import fs from 'fs'",
+         "error: SyntaxError: Unexpected identifier 'fs'. import call expects one or two arguments. Only Node.js has "
+         "modules, not the built-in JavaScript. (line 1)"},
         {"typeof require + typeof setTimeout; exports('left', typeof seen); var seen = 1", R"({"left":"undefined"})"},
         {"exports('left', typeof seen)", R"({"left":"undefined"})"},
     };
@@ -88,6 +92,8 @@ TEST_F(CustomCodeTest, RunsPrograms) {
         {"python", "def main_handler(p):\n  print('hello')\n  return {'hello': p['name']}",
          "{\"hello\":\"Ada\"} | log hello\n"},
         {"python", "def main_handler(p): return 42", R"("42")"},
+        {"python", "def main_handler(p): return {'a': [float('nan'), 1.5], 'b': (float('-inf'), {'c': 'ä'})}",
+         R"({"a":[null,1.5],"b":[null,{"c":"ä"}]})"},
         {"python", "def main_handler(p): return 'a\\nb'", R"("a\nb")"},
         {"python", "import sys\nsys.stderr.write('[WARN] a\\nplain\\n\\n[ERROR]b\\n')\ndef main_handler(p): return []",
          "[] | warn a | log plain | error b"},
@@ -104,7 +110,11 @@ TEST_F(CustomCodeTest, RunsPrograms) {
         {"javascript", "async function main_handler(p) { console.log(1); return p.list }", "[1,2] | log 1\n"},
         {"javascript", "function main_handler() {}", "null"},
         {"javascript", "async function main_handler() { throw new Error('told') }",
-         "error: exit status 1: [ERROR] told\n | error told"},
+         "error: exit status 1: [ERROR] told (line 1)\n | error told (line 1)"},
+        {"javascript", "import { sep } from 'path';\nexport const main_handler = async () => sep", R"("/")"},
+        {"javascript", "import 'path';\n\nasync function main_handler() { null.x }",
+         "error: exit status 1: [ERROR] Cannot read properties of null (reading 'x') (line 3)\n | error Cannot read "
+         "properties of null (reading 'x') (line 3)"},
         {"javascript", "function main_handler() { return new Promise(() => {}) }",
          "error: exit status 1: [ERROR] main_handler returned a promise that nothing settles\n | error main_handler "
          "returned a promise that nothing settles"},

@@ -22,9 +22,11 @@ std::string Tidied(std::string_view words) {
 // Python names the place of the mistake last, the others first. "" when none is named.
 std::string LineIn(const std::string& words) {
     static const re2::RE2 kPython(R"((?s).*"script\.py", line (\d+))");
+    static const re2::RE2 kBuiltIn(R"(\(line (\d+)\)$)");
     static const re2::RE2 kOthers(R"(\bscript(?:\.\w+)?(?:: ?| on line |: line )(\d+))");
     std::string line;
-    if (!re2::RE2::PartialMatch(words, kPython, &line)) re2::RE2::PartialMatch(words, kOthers, &line);
+    for (const re2::RE2* place : {&kPython, &kBuiltIn, &kOthers})
+        if (re2::RE2::PartialMatch(words, *place, &line)) break;
     return line;
 }
 
@@ -39,12 +41,22 @@ std::string MissingGoPackage(const std::string& words) {
     return names[0] + names[1] + names[2];
 }
 
+// The package that code in Python or for Node.js wants and doesn't find; "" for others. One with a path is a file.
+std::string MissingPackage(const std::string& words) {
+    static const re2::RE2 kMissing(R"((?:No module named|Cannot find (?:module|package)) '([^'./][^']*)')");
+    std::string name;
+    re2::RE2::PartialMatch(words, kMissing, &name);
+    return name;
+}
+
 }  // namespace
 
 base::Reason CodeFailure(std::string_view words, std::string_view setting, bool has_lines) {
     const std::string detail = Tidied(words);
     if (const std::string package = MissingGoPackage(detail); !package.empty())
         return base::Because("go_package").At(setting).With("name", package).Quoting(detail);
+    if (const std::string package = MissingPackage(detail); !package.empty())
+        return base::Because("no_package").At(setting).With("name", package).Quoting(detail);
     const std::string line = has_lines ? LineIn(detail) : "";
     return (line.empty() ? base::Because("code") : base::Because("code_line").With("line", line))
         .At(setting)

@@ -16,13 +16,14 @@
 
 namespace scripts {
 
-const char* const kCustomRuntime = R"((host, params) => {
+const char* const kCustomRuntime = R"((host, params, describe) => {
     const { parse, stringify } = JSON;
     const results = Object.create(null);
     const plain = (value) => parse(stringify(value) ?? "null");
+    const isObject = (value) => typeof value === "object" && value !== null;
     const textOf = (value) => {
         try {
-            return String(value);
+            return (isObject(value) && !(value instanceof Error) && stringify(value)) || String(value);
         } catch {
             return "";
         }
@@ -38,7 +39,6 @@ const char* const kCustomRuntime = R"((host, params) => {
             ? Object.fromEntries(Object.entries(value).sort(([one], [other]) => (one < other ? -1 : 1)))
             : value;
     const written = (value) => (typeof value === "string" ? value : stringify(value, sorted) ?? "");
-    const isObject = (value) => typeof value === "object" && value !== null;
     const send = (method) => (url, options) => {
         const { body, headers } = isObject(options) ? options : {};
         const fields = isObject(headers) && !Array.isArray(headers) ? Object.entries(headers) : [];
@@ -65,9 +65,7 @@ const char* const kCustomRuntime = R"((host, params) => {
     let failure;
     let settled = false;
     const fail = (error) => {
-        const text = textOf(error) || "the script failed";
-        const line = /(?:^|@|\n)script:(\d+)/.exec(error?.stack)?.[1] ?? (error?.sourceURL === "script" && error.line);
-        failure = line ? `${text} (line ${line})` : text;
+        failure = describe(error);
         settled = true;
     };
     const run = async () => {

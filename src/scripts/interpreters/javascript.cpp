@@ -109,6 +109,17 @@ struct JavaScript::Engine {
 
 namespace {
 
+// Says what a script has thrown, and in which of its lines.
+constexpr const char* kDescribe = R"((error) => {
+    let text = "";
+    try {
+        text = String(error);
+        if (text.includes("import call expects")) text += " Only Node.js has modules, not the built-in JavaScript.";
+    } catch {}
+    const line = /(?:^|@|\n)script:(\d+)/.exec(error?.stack)?.[1] ?? (error?.sourceURL === "script" && error.line);
+    return (text || "the script failed") + (line ? ` (line ${line})` : "");
+})";
+
 // Calls main_handler and notes what it comes to. A promise has settled, if it ever will, when the call returns: there
 // are no timers.
 constexpr const char* kCall = R"((handler, parameters) => {
@@ -143,7 +154,14 @@ Returned JavaScript::Run(const Job& job) {
         const Engine& js = *engine_;
         // Evaluated first, before the script can change the built-ins that it uses.
         const JSObjectRef call = js.Object(js.Evaluate(kCall));
-        js.Evaluate(job.code.c_str());
+        const JSObjectRef describe = js.Object(js.Evaluate(kDescribe));
+        const auto fail = [&](JSValueRef thrown) {
+            const JSValueRef text = js.Call(describe, {thrown});
+            throw base::Error(base::codes::kInternal, js.Take(js.JSValueToStringCopy(js.context, text, nullptr)));
+        };
+        JSValueRef thrown = nullptr;
+        js.Evaluate(job.code.c_str(), "script", thrown);
+        if (thrown) fail(thrown);
         // Not a member of the global object when it was declared with const or let.
         seeks_handler = true;
         const JSValueRef handler = js.Evaluate("main_handler");
@@ -152,7 +170,7 @@ Returned JavaScript::Run(const Job& job) {
         if (!js.JSValueToBoolean(js.context, js.Member(result, "settled")))
             throw base::Error(base::codes::kInternal, "main_handler returned a promise that nothing settles");
         const JSValueRef value = js.Member(result, "value");
-        if (js.JSValueToBoolean(js.context, js.Member(result, "failed"))) js.Check(value);
+        if (js.JSValueToBoolean(js.context, js.Member(result, "failed"))) fail(value);
         returned.mayHoldJson = js.JSValueGetType(js.context, value) == kJSTypeString;
         JSValueRef exception = nullptr;
         std::string text = js.Take(js.JSValueCreateJSONString(js.context, value, 0, &exception));
@@ -180,9 +198,10 @@ Returned JavaScript::RunCustom(const Job& job) {
         engine->JSStringRelease(answer);
         return value;
     };
+    const JSValueRef describe = js.Evaluate(kDescribe);
     const JSObjectRef host = js.JSObjectMakeFunctionWithCallback(js.context, nullptr, call_host);
     const JSObjectRef runtime =
-        js.Object(js.Call(js.Object(js.Evaluate(kCustomRuntime)), {host, js.FromJson(job.parameters)}));
+        js.Object(js.Call(js.Object(js.Evaluate(kCustomRuntime)), {host, js.FromJson(job.parameters), describe}));
     JSValueRef exception = nullptr;
     js.Evaluate(job.code.c_str(), "script", exception);
     if (exception) js.Call(js.Object(js.Member(runtime, "fail")), {exception});
