@@ -5,6 +5,7 @@ import { choose, expectGone, expectVisible, rowAction, withEditor } from "./brow
 import { colleague } from "../api/people.mjs";
 import { builder, byHand, chain } from "./busy_project.mjs";
 import { card } from "./drawing.mjs";
+import { insertValue, setting } from "./panels.mjs";
 
 let server;
 let browser;
@@ -66,6 +67,33 @@ test("somebody writes a node, tries it, and finds it in the palette", async () =
   await expectVisible(page.getByText("greeting Hello Ada"));
   await button("Save").click();
   await expectVisible(page.getByRole("status").getByText("Saved", { exact: true }));
+});
+
+test("nobody has to type a key to try a node, and sharing it shows what everybody will read", async () => {
+  await post("env_variable/create", { key: "api_key", type: "string", value: "sesame" });
+  const parameters_schema = JSON.stringify({ properties: { key: { type: "string", title: "Key" } } });
+  const code = "function main_handler(p) {\n  console.log('got', p);\n  return p.key.gone.away;\n}";
+  const { id } = await post("custom_app/create", { name: "Fetch", code, parameters_schema });
+  await page.goto(`/#/custom_app_list/edit?id=${id}`);
+  const key = setting(page, "key");
+  await insertValue(page, key, /^api_key/);
+  await button("Try it").click();
+  await expectVisible(page.getByRole("status").getByText(/got \{"key":"sesame"/));
+  await expectVisible(page.getByText(/\(line 3\)/).first());
+
+  await page.getByRole("switch", { name: "For all projects" }).press("Space");
+  await button("Save").click();
+  const isPublic = async () => (await post("custom_app/detail", { id })).is_public;
+  await expectVisible(page.getByText("Saved. You’ll find it in the palette"));
+  assert.equal(await isPublic(), 1);
+
+  await key.getByRole("textbox").fill("open-sesame");
+  await button("Save").click();
+  const question = page.getByRole("dialog", { name: "Show these values to everybody?" });
+  await expectVisible(question.getByText("Key: open-sesame"));
+  await question.getByRole("button", { name: "Cancel" }).click();
+  await expectGone(question);
+  assert.match((await post("custom_app/detail", { id })).parameters_default, /var\.env\.api_key/);
 });
 
 test("an imported node replaces the one that the project has, if people want that", async () => {

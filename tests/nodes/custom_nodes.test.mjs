@@ -306,8 +306,8 @@ test("a trial reads the project's variables, and shows its log after a failure, 
 
 test("a package that isn't there is named", async () => {
   const { uid } = await ask(owner, "create", { name: "Fetch", lang: "python", code: "import no_such_package" });
-  const run = await tryNode(owner, uid, {});
-  assert.match(run.error, /No module named 'no_such_package'/);
+  const { reason } = await tryNode(owner, uid, {});
+  assert.deepEqual([reason.code, reason.values], ["no_package", { name: "no_such_package" }]);
 });
 
 test("a custom node at work is stopped with its run", async () => {

@@ -34,6 +34,10 @@ std::function<json::Value()> ParseAppParameter(std::string_view key, const Scope
 // One text with every expression resolved. `escaping`: as in workflows::NodeSetting.
 std::string GetParsedParameters(const workflows::Template& text, const Scope& scope, std::string_view escaping = {});
 
+// The settings of a trial, which belongs to no run: with the values of the project's variables, and nothing in place of
+// all other expressions.
+json::Object WithVariables(json::Object settings, const std::string& project, accounts::EnvVars& environment);
+
 // For nodes that keep values apart from code: a setting as its author wrote it, null unless it is a text with
 // expressions; and the values of a text's expressions, in their order and unescaped.
 const workflows::Template* TemplateOf(const workflows::Definition::Node& node, std::string_view key);
