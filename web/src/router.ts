@@ -25,6 +25,8 @@ declare module "vue-router" {
     byQuery?: boolean;
     // Shows what belongs to the open project, and is reloaded when another one is chosen.
     ofProject?: boolean;
+    // Shows one thing of a project. Another project begins at this list.
+    list?: string;
     // Takes all the room beside the navigation, and no more than that.
     wide?: boolean;
   }
@@ -70,13 +72,23 @@ const pages = [
   projectPage("env_list", "env_variables_menu", () => import("./pages/variables/Variables.vue")),
   projectPage("credential_list", "credential_menu", () => import("./pages/credentials/Credentials.vue")),
   projectPage("custom_app_list", "custom_app_menu", () => import("./pages/customNodes/CustomNodes.vue")),
-  projectPage("custom_app_list/edit", "custom_app_menu", () => import("./pages/customNodes/CustomNodePage.vue")),
+  page("custom_app_list/edit", "custom_app_menu", () => import("./pages/customNodes/CustomNodePage.vue"), {
+    ofProject: true,
+    list: "/custom_app_list",
+  }),
   projectPage("snippet_list", "code_snippet_menu", () => import("./pages/snippets/Snippets.vue")),
   page("agent", "agent_menu", () => import("./pages/agent/AgentPage.vue"), { ofProject: true, wide: true }),
   projectPage("agent/cards", "agent_cards.title", () => import("./pages/agent/Cards.vue")),
-  page("agent/card", "agent_cards.one", () => import("./pages/agent/Card.vue"), { ofProject: true, byQuery: true }),
+  page("agent/card", "agent_cards.one", () => import("./pages/agent/Card.vue"), {
+    ofProject: true,
+    byQuery: true,
+    list: "/agent/cards",
+  }),
   projectPage("agent_scheduled_tasks", "agent_scheduled_task_menu", () => import("./pages/agent/ScheduledTasks.vue")),
-  projectPage("agent_scheduled_tasks/task", "scheduled_tasks.name", () => import("./pages/agent/ScheduledTask.vue")),
+  page("agent_scheduled_tasks/task", "scheduled_tasks.name", () => import("./pages/agent/ScheduledTask.vue"), {
+    ofProject: true,
+    list: "/agent_scheduled_tasks",
+  }),
   projectPage("agent_scheduled_tasks/runs", "task_runs.title", () => import("./pages/agent/TaskRuns.vue")),
   projectPage("tool_market", "tool_market_title", () => import("./pages/toolMarket/Skills.vue")),
   projectPage("tool_market/servers", "external_servers.title", () => import("./pages/toolMarket/ExternalServers.vue")),
@@ -96,6 +108,7 @@ const pages = [
   projectPage("data_table_list", "data_table_menu", () => import("./pages/dataTables/DataTables.vue")),
   page("data_table_list/:uid", "data_table_menu", () => import("./pages/dataTables/DataTablePage.vue"), {
     ofProject: true,
+    list: "/data_table_list",
     wide: true,
   }),
   page("workflow/:id(\\d+|new)", "workflows.edit", () => import("./pages/workflows/WorkflowPage.vue"), { alone: true }),
