@@ -90,6 +90,13 @@ std::string KeysOfOneBucket() {
     return text + "}";
 }
 
+TEST(Json, PointersFindTheKeysOfLargeObjects) {
+    json::Object large;
+    for (int key = 0; key < 100; ++key) large["a/" + std::to_string(key)] = key;
+    const json::Value value(std::move(large));
+    EXPECT_EQ(value.at_pointer("/a~177"), json::Value(77));
+}
+
 TEST(Json, KeysOfOneBucketTakeNoLonger) {
     const auto time = [](const std::string& text) {
         const std::clock_t begin = std::clock();  // of the processor, which others use, too

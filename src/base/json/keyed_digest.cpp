@@ -9,6 +9,7 @@
 #include <cstdint>
 #include <cstring>
 #include <string>
+#include <type_traits>
 
 #include "base/crypto/crypto.h"
 
@@ -80,5 +81,20 @@ std::size_t boost::json::detail::digest(const char* begin, const char* end, std:
     digest.Add(LoadEnd(begin, size % 8) | Word{size} << 56);
     return digest.Finish();
 }
+
+namespace boost::json::detail {
+
+template <class Letters>
+concept NoPointer = !std::is_pointer_v<Letters>;
+
+// Of a part of a JSON pointer, in which "~1" stands for a slash. The library reads it letter by letter.
+template <NoPointer Letters>
+std::size_t digest(Letters begin, Letters end, std::size_t salt) noexcept {
+    std::string key;
+    for (; begin != end; ++begin) key += *begin;
+    return digest<const char*>(key.data(), key.data() + key.size(), salt);
+}
+
+}  // namespace boost::json::detail
 
 #include <boost/json/src.hpp>
