@@ -153,6 +153,12 @@ TEST_F(Parameters, ATextHoldsTheValuesOfItsExpressions) {
               R"({"n": "a\"b\\c\nd", "l": [{"k":"v"},[]]})");
 }
 
+TEST_F(Parameters, AreFilledWithWhatTheRunHeldWhenTheyWereRead) {
+    const auto fill = ParseAppParameters(At(*me_));
+    run_->At(0).output = "another";
+    EXPECT_EQ(fill().at("text"), "it's {{var.env.KEY}}");
+}
+
 TEST_F(Parameters, OnlyTextsAndListsAreResolved) {
     for (int pass = 0; pass < 2; ++pass)
         EXPECT_EQ(json::Text(ParseAppParameters(At(*me_))()),
