@@ -22,6 +22,7 @@ const kinds = {
   race: "event-gateway",
   check: "IF",
   join: "aggregation-condition",
+  known: "de-duplicate",
   end: "end-for-loop",
   api: "sync-api",
   customer: "weixin-kefu-trigger",
@@ -100,10 +101,78 @@ test("parallel branches that meet without a join are found where values of sever
   }
 });
 
+test("parallel branches that meet in a loop are found, unless they are joined", async () => {
+  const { meetingsInLoops } = await vite.ssrLoadModule("/src/workflow/checks/flow.ts");
+  const cases = [
+    ["begin > next, next > check, check ? fork : end, fork > a b, a > next, b > next", { fork: "next" }],
+    ["begin > next, next > check, check ? fork : end, fork > a b, a > c, b > c, c > next", { fork: "c" }],
+    ["begin > fork, fork > a b, a > next, b > next, next > check, check ? next : end", { fork: "next" }],
+    ["begin > next, next > check, check ? fork : end, fork > a b, a > join, b > join, join > next", {}],
+    [
+      "begin > next, next > check, check ? fork : end, fork > a b, a > join, b > join, join > next",
+      { fork: "join" },
+      "any",
+    ],
+    // They are one branch by then.
+    ["begin > fork, fork > a b, a > join, b > join, join > next, next > check, check ? next : end", {}],
+    ["begin > fork, fork > a b, a > c, b > c, c > next, next > check, check ? next : end", {}],
+  ];
+  for (const [drawing, expected, relation = "all"] of cases) {
+    const found = [...meetingsInLoops(draw(drawing, { join: { relation } }))].map(([id, node]) => [id, node.name]);
+    assert.deepEqual(Object.fromEntries(found), expected, drawing);
+  }
+});
+
+test("where a loop ends with one of its things is found if it has another way out", async () => {
+  const { unaskedEnds } = await vite.ssrLoadModule("/src/workflow/checks/loopExits.ts");
+  const each = "begin > next, next > check, check ?";
+  const cases = [
+    [`${each} check2 : end, check2 ? ship : -, ship > next`, { check2: "next" }],
+    [`${each} check2 : -, check2 ? ship : -, ship > next`, { check2: "next" }],
+    [`${each} known : end, known > ship, ship > next`, { known: "next, duplicate" }],
+    [`${each} fork : end, fork > a check2, check2 ? join : -, a > join, join > next`, { check2: "next" }],
+    // A list in a list.
+    [
+      `${each} nextB : end, nextB > checkB, checkB ? check2 : next, check2 ? ship : -, ship > nextB`,
+      { check2: "nextB" },
+    ],
+
+    [`${each} ship : -, ship > next`, {}],
+    [`${each} check2 : end, check2 ? ship : next, ship > next`, {}],
+    ["begin > ship, ship > check, check ? ship : -", {}],
+    ["begin > check, check ? ship : -, ship > end", {}],
+    // What is known already holds up no other branch.
+    [`${each} fork : end, fork > a known, known > b, b > join, a > join, join > next`, {}],
+  ];
+  for (const [drawing, expected] of cases) {
+    const found = [...unaskedEnds(draw(drawing))];
+    const told = found.map(([id, { next, isDuplicate }]) => [id, next.name + (isDuplicate ? ", duplicate" : "")]);
+    assert.deepEqual(Object.fromEntries(told), expected, drawing);
+  }
+});
+
+test("work that the next thing of a list overtakes is found", async () => {
+  const { overtakenWork } = await vite.ssrLoadModule("/src/workflow/checks/loopExits.ts");
+  const reads = { code: { language: "shell", code: "echo {{next.output.-1.item}}" } };
+  const cases = [
+    ["begin > next, next > check, check ? fork : end, fork > code next", ["fork"]],
+    ["begin > next, next > check, check ? fork : end, fork > a next, a > code, code > next", ["fork"]],
+    ["begin > next, next > check, check ? fork : end, fork > a next", []],
+    ["begin > next, next > check, check ? fork : end, fork > a code, a > join, code > join, join > next", []],
+  ];
+  for (const [drawing, expected] of cases)
+    assert.deepEqual([...overtakenWork(draw(drawing, reads))], expected, drawing);
+});
+
 test("a run names the join that it has reached but never started", async () => {
   const { joinsLeftWaiting } = await vite.ssrLoadModule("/src/workflow/checks/joins.ts");
   const cases = [
     ["begin > fork, fork > a check, check ? b : -, a > join, b > join", ["begin", "fork", "a", "check"], ["join", "b"]],
+    [
+      "begin > fork, fork > a check, check ? join : b, a > join",
+      ["begin", "fork", "a", "check", "b"],
+      ["join", "check"],
+    ],
     // It has reached none.
     ["begin > check, check ? fork : a, fork > b c, b > join, c > join", ["begin", "check", "a"]],
     // The test ended before "b", so nothing leads there.

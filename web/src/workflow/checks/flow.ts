@@ -1,31 +1,25 @@
 import { failureOutlet, followers, runsAllBranches } from "../connections";
 import type { Node, Workflow } from "../document";
 import { Graph, reach } from "../graph";
-import { findType } from "../nodeTypes";
+import { findType, joinsBranches } from "../nodeTypes";
+import { findMeetings } from "./joins";
 
 // Where a run takes another way than the drawing suggests, by the rules of src/engine/successors.cpp: a node with several
-// connections to it runs once, but within a loop it runs once for each branch that arrives.
+// connections to it runs once, but within a loop it runs once for each branch that arrives, unless it waits for all.
 
 const stopsRun = (node: Node) => !["catch", "ignore"].includes(node.errorHandler?.operation);
 
-// By the id of a node with parallel branches, the node in a loop where these meet.
+// By the id of a node with parallel branches, the node in a loop where these meet and which doesn't wait for all.
 export function meetingsInLoops(workflow: Workflow): Map<string, Node> {
   const graph = new Graph(workflow);
   const meetings = new Map<string, Node>();
-  const leadsToLoop = reach([...graph.inLoops.keys()], graph.arrivals);
-  for (const node of workflow.apps.filter(({ instId }) => leadsToLoop.has(instId)).filter(runsAllBranches)) {
-    // How many branches lead to a node. All that lies behind one where two have met is known by then.
-    const branches = new Map<string, number>();
-    const isOpen = (id: string) => id !== node.instId && leadsToLoop.has(id) && (branches.get(id) ?? 0) < 2;
-    const reached = graph.after(node.instId).flatMap((to) => {
-      const branch = [...reach([to], graph.after, isOpen)];
-      for (const id of branch) branches.set(id, (branches.get(id) ?? 0) + 1);
-      return branch;
+  if (graph.inLoops.size === 0) return meetings;
+  const waits = ({ template, parameters }: Node) => joinsBranches(template) && parameters.relation === "all";
+  for (const { instId } of workflow.apps.filter(runsAllBranches))
+    findMeetings(instId, graph, (id) => {
+      const node = graph.nodes.get(id)!;
+      if (graph.inLoops.has(id) && !waits(node) && !meetings.has(instId)) meetings.set(instId, node);
     });
-    const seen = new Set<string>();
-    const meeting = reached.find((id) => (seen.has(id) ? graph.inLoops.has(id) : !seen.add(id)));
-    if (meeting) meetings.set(node.instId, graph.nodes.get(meeting)!);
-  }
   return meetings;
 }
 

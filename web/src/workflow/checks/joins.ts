@@ -5,8 +5,8 @@ import { joinsBranches } from "../nodeTypes";
 import { settingsOf } from "../settings";
 import { asText, expressionsIn, sourceOf } from "../values/expression";
 
-// Where branches meet, by the rules of src/engine/successors.cpp: a join starts when those for which it waits have
-// finished, any other node with the first that arrives.
+// Where branches meet, by the rules of src/engine/joins.h: a join starts when those for which it waits have come, any
+// other node with the first that arrives.
 
 // Also what follows on a failure.
 const allWays = (workflow: Workflow) => new Graph(workflow, (node) => connectionsOf(node).map(({ to }) => to));
@@ -32,7 +32,7 @@ function awaitedBy(workflow: Workflow): Map<string, string[]> {
 }
 
 // Tells of each node where branches of `fork` first meet. `branches` gives the nodes of each of these.
-function findMeetings(fork: string, graph: Graph, tell: (id: string, branches: () => Set<string>[]) => void) {
+export function findMeetings(fork: string, graph: Graph, tell: (id: string, branches: () => Set<string>[]) => void) {
   const next = graph.after(fork);
   const first = new Set(next);
   // By the id of a node, the one with which its branch begins.
@@ -79,7 +79,7 @@ export function closedJoins(workflow: Workflow): Map<string, ClosedJoin> {
   return closed;
 }
 
-const sourcesOf = (node: Node): string[] =>
+export const sourcesOf = (node: Node): string[] =>
   (node.isIgnore ? [] : settingsOf(node)).flatMap(({ key }) =>
     expressionsIn(asText(node.parameters[key])).map(sourceOf),
   );
@@ -106,9 +106,10 @@ export function earlyMeetings(workflow: Workflow): Map<string, Node> {
   return early;
 }
 
-const hasFinished = ({ runtime, errorHandler }: Node): boolean =>
-  ["done", "ignore"].includes(runtime?.status ?? "") ||
-  (runtime?.status === "error" && errorHandler.operation === "ignore");
+// Whether a node has ended, and its run went on from there to this other one.
+const hasLedTo = (node: Node, id: string): boolean =>
+  ["done", "ignore", "error"].includes(node.runtime?.status ?? "") &&
+  connectionsOf(node).some(({ outlet, to }) => to === id && wasTaken(node, outlet, node.runtime));
 
 // The joins that a run has reached but never started, each with a node for which it waited.
 export function joinsLeftWaiting(run: Workflow): { join: Node; missing: Node }[] {
@@ -119,7 +120,7 @@ export function joinsLeftWaiting(run: Workflow): { join: Node; missing: Node }[]
   );
   return [...awaitedBy(run)].flatMap(([id, awaited]) => {
     const join = graph.nodes.get(id)!;
-    const missing = awaited.find((each) => !hasFinished(graph.nodes.get(each)!));
+    const missing = awaited.find((each) => !hasLedTo(graph.nodes.get(each)!, id));
     const isLeft = !join.runtime?.status && taken.some(({ to }) => to === id);
     // A node to which nothing leads was left out of a test.
     return isLeft && missing && reachable.has(missing) ? { join, missing: graph.nodes.get(missing)! } : [];

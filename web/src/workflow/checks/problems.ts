@@ -26,6 +26,7 @@ import { answersCustomers, repeatedAnswers, sharedMemories, unheardAgents } from
 import { deadEndsAfterFailures, meetingsInLoops } from "./flow";
 import { closedJoins, earlyMeetings } from "./joins";
 import { endsWithoutLoop } from "./loopEnds";
+import { overtakenWork, unaskedEnds } from "./loopExits";
 
 export type Problems = Map<string, string[]>;
 
@@ -135,15 +136,21 @@ function findFlowProblems(workflow: Workflow): (node: Node) => string[] {
   const deadEnds = deadEndsAfterFailures(workflow);
   const join = titleOfKind(({ key }) => joinsBranches(key));
   const choice = t("canvas.choice_any");
+  const ends = unaskedEnds(workflow);
+  const overtaken = overtakenWork(workflow);
+  const call = titleOfKind(({ settings }) => settings?.some(({ kind }) => kind === "workflow"));
   return ({ instId }) => {
     const closed = joins.get(instId);
+    const end = ends.get(instId);
     const found: [string, Node | undefined][] = [
-      ["canvas.meets_in_loop", inLoops.get(instId)],
+      ["canvas.meets_in_loop", overtaken.has(instId) ? undefined : inLoops.get(instId)],
+      [end?.isDuplicate ? "canvas.duplicate_ends_loop" : "canvas.ends_loop", end?.next],
       ["canvas.meets_early", early.get(instId)],
       [closed?.isMixed ? "canvas.joins_one_way_of_many" : "canvas.joins_one_way", closed?.decision],
       ["canvas.runs_once", deadEnds.get(instId)],
     ];
-    const texts = found.flatMap(([text, node]) => (node ? t(text, { node: node.name, join, choice }) : []));
+    const texts = found.flatMap(([text, node]) => (node ? t(text, { node: node.name, join, choice, call }) : []));
+    if (overtaken.has(instId)) texts.push(t("canvas.overtakes", { call, choice: t("canvas.choice_async") }));
     return unlooped.has(instId) ? [...texts, t("canvas.no_loop")] : texts;
   };
 }
