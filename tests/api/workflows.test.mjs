@@ -379,3 +379,22 @@ test("the examples can be imported and do what they show", async () => {
     }),
   );
 });
+
+test("the loop of the example begins anew with each new list, also when it is drawn for a list in a list", async () => {
+  const file = new URL("../../web/public/examples/For Each Item.json", import.meta.url);
+  const example = JSON.parse(readFileSync(file, "utf8"));
+  const orders = [["tea", "milk"], ["tea", "milk"], [], ["rice"]].map((lines) => ({
+    lines: lines.map((name) => ({ name })),
+  }));
+  const [api, next, more, work, answer] = example.apps;
+  api.parameters.debug_data = JSON.stringify({ Body: { items: orders } });
+  // The same nodes again for the lines of the current order, in place of the work on it.
+  const text = JSON.stringify([next, more, work])
+    .replaceAll("api.output.0.Body.items", "orders.output.-1.item.lines")
+    .replaceAll('"answer"', '"orders"');
+  const outer = JSON.stringify([next, more]).replaceAll('"next"', '"orders"').replaceAll("{{next.", "{{orders.");
+  const [orderNext, orderMore] = JSON.parse(outer.replaceAll('"more"', '"moreOrders"').replaceAll('"work"', '"next"'));
+  const apps = [{ ...api, connections: ["orders"] }, orderNext, orderMore, ...JSON.parse(text), answer];
+  const { output } = await ended((await post("test", { ...example, apps })).uid);
+  assert.equal(output, "Packed: 5");
+});
