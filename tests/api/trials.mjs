@@ -36,9 +36,9 @@ export function expectLikeExample(kind, output) {
   assert.deepEqual(Object.keys(output), Object.keys([example].flat()[0]));
 }
 
-export async function startNode(person, template, parameters, data = {}) {
+export async function startNode(person, template, parameters, data = {}, more = {}) {
   const given = { module: "m", function: "f", method: "POST", debug_data: JSON.stringify(data) };
-  const work = { ...node("work", template, parameters), name: "Node" };
+  const work = { ...node("work", template, parameters), name: "Node", ...more };
   const apps = [node("start", "async-api", given, "work"), work];
   const { uid, error } = await person.post("/v1/workflow/test", { name: "Trial", desc: "", engine: "standard", apps });
   assert.equal(error, undefined);
@@ -72,6 +72,14 @@ export async function tryNode(person, ...wanted) {
     error: errorOf(runtime.error),
     ...(runtime.reason && { reason: runtime.reason }),
   };
+}
+
+// The same for one that repeats itself: what each pass gave.
+export async function repeatNode(person, times, template, parameters) {
+  const loopHandler = { loopType: "for", maxIteration: times };
+  const uid = await startNode(person, template, parameters, {}, { loopHandler });
+  await end(person, uid);
+  return (await person.post("/v1/execution/get", { uid })).apps.find((app) => app.instId === "work").runtime.output;
 }
 
 // Stops the run as soon as the node `isAtWork()`. Give it a time limit of ten seconds or more: it must end long before.

@@ -4,7 +4,7 @@ import { startDatabase, startStallingRelay } from "../support/databases.mjs";
 import { startServer } from "../support/server.mjs";
 import * as tds from "../support/sql_server.mjs";
 import { administrator } from "../api/people.mjs";
-import { startNode, stopNode, tryNode, until } from "../api/trials.mjs";
+import { repeatNode, startNode, stopNode, tryNode, until } from "../api/trials.mjs";
 
 let server;
 let owner;
@@ -48,6 +48,7 @@ async function author(type, account = databases[type].account) {
       return output;
     },
     failure: async (...wanted) => (await run(...wanted)).error,
+    repeat: (times, sql) => repeatNode(owner, times, "database", settings(sql)),
     start: (sql) => startNode(owner, "database", settings(sql)),
     stop: (isAtWork, sql) => stopNode(owner, isAtWork, "database", settings(sql)),
   };
@@ -184,6 +185,21 @@ for (const type of ["mysql", "postgres"]) {
       assert.match(await failure("call late()"), /too late/);
       assert.doesNotMatch(server.output, /NOTICE/);
     });
+  });
+
+  test(`${type} gives a table page by page, and deletes nothing before there is a page`, async () => {
+    const { output, repeat } = await author(type);
+    await output("create table pages (id int)");
+    await output("insert into pages values (1), (2), (3), (4), (5)");
+    const last = "{{work.output.-1.-1.id}}";
+    const from = isMysql ? last : `coalesce(${last}, 0)`;
+    const pages = await repeat(4, `select id from pages where id > ${from} order by id limit 2`);
+    assert.deepEqual(
+      pages.map((rows) => rows.map(({ id }) => id)),
+      [["1", "2"], ["3", "4"], ["5"], []],
+    );
+    await repeat(1, `delete from pages where id > ${last}`);
+    assert.deepEqual(await output("select count(*) as n from pages limit 1"), [{ n: "5" }]);
   });
 
   test(`${type} gives the rows of every statement that has some`, async () => {

@@ -20,13 +20,14 @@ constexpr std::chrono::seconds kCancelTimeout{2};
 
 struct Kind {
     std::string_view key;
+    std::string_view name;
     sql::Dialect dialect;
     std::unique_ptr<sql::Connection> (*connect)(const sql::Account&, const sql::Limits&);
 };
 constexpr Kind kKinds[] = {
-    {"mysql", sql::Dialect::Mysql, sql::ConnectMysql},
-    {"postgres", sql::Dialect::Postgres, sql::ConnectPostgres},
-    {"mssql", sql::Dialect::SqlServer, sql::ConnectSqlServer},
+    {"mysql", "MySQL", sql::Dialect::Mysql, sql::ConnectMysql},
+    {"postgres", "PostgreSQL", sql::Dialect::Postgres, sql::ConnectPostgres},
+    {"mssql", "SQL Server", sql::Dialect::SqlServer, sql::ConnectSqlServer},
 };
 
 // Runs one statement on a database of the author's.
@@ -58,7 +59,9 @@ private:
             Error("db is nil:");
             return Fail(fmt::format("db is nil: there is no kind of database \"{}\", only mysql/postgres/mssql", key));
         }
-        const sql::Statement statement = sql::Bind(Pieces(), kind->dialect);
+        std::vector<sql::Piece> pieces = Pieces();
+        if (kind->dialect != sql::Dialect::Postgres && sql::OnlyReads(pieces)) BeginPaging(pieces);
+        const sql::Statement statement = sql::Bind(std::move(pieces), kind->dialect);
         const std::string verb = base::Lower(statement.text.substr(0, 6));
         // Other statements may give rows as well, but workflows use them without a limit.
         if (verb == "select" && sql::RowLimit(statement.text, kind->dialect) > kMaxRows)
@@ -78,7 +81,9 @@ private:
         try {
             return kind.connect(account_, sql::Limits::OfLogin(login_time, StopToken()));
         } catch (const base::Error& error) {
-            base::ThrowInternal(error.what(), base::Because("no_database").At("cred").Quoting(error.what()));
+            base::ThrowInternal(
+                error.what(),
+                base::Because("no_database").At("cred").With("kind", std::string(kind.name)).Quoting(error.what()));
         }
     }
 
@@ -118,7 +123,9 @@ private:
                 }
                 using Kind = sql::Piece::Kind;
                 const Kind kind = value->isMissing ? Kind::Missing : value->text ? Kind::Value : Kind::Null;
-                pieces.push_back({std::move(value->text).value_or(""), kind});
+                pieces.push_back({.text = std::move(value->text).value_or(""),
+                                  .kind = kind,
+                                  .isOwnOutput = piece.text.starts_with(App().instId + ".output")});
                 ++value;
             }
         }
@@ -130,6 +137,25 @@ private:
         if (pieces.empty()) return {{Settings().Trimmed("sql")}};
         if (pieces.size() == 1) return {{std::string(base::Trim(pieces[0].text))}};
         return pieces;
+    }
+
+    // Queries that page through a table begin with "id > {{rows.output.-1.-1.id}}". Null would find nothing there. What
+    // changes rows keeps it, since an empty text could concern all of them; PostgreSQL takes none for a number.
+    void BeginPaging(std::vector<sql::Piece>& pieces) const {
+        const auto is_missing = [](const sql::Piece& piece) {
+            return piece.isOwnOutput && piece.kind == sql::Piece::Kind::Missing;
+        };
+        if (std::ranges::none_of(pieces, is_missing) || HasGivenRows()) return;
+        for (sql::Piece& piece : pieces)
+            if (is_missing(piece)) piece.kind = sql::Piece::Kind::Value;
+    }
+    // Also none, as behind the last page.
+    bool HasGivenRows() const {
+        return ReadRun([this](const runs::Run& run) {
+            return std::ranges::any_of(run.Instances(), [this](const runs::Instance& other) {
+                return other.node == Instance().node && other.status == runs::Status::Done;
+            });
+        });
     }
 
     const sql::Account account_;

@@ -351,6 +351,15 @@ Statement Bind(std::vector<Piece> pieces, Dialect dialect) {
     return binder.Finish();
 }
 
+bool OnlyReads(const std::vector<Piece>& pieces) {
+    static const re2::RE2 kSelect(R"((?i)^\s*select\b)");
+    static const re2::RE2 kWrites(R"((?i)\b(?:delete|update|insert|merge|truncate|into|exec|execute|call)\b)");
+    return !pieces.empty() && re2::RE2::PartialMatch(pieces[0].text, kSelect) &&
+           std::ranges::none_of(pieces, [](const Piece& piece) {
+               return piece.kind == Piece::Kind::Code && re2::RE2::PartialMatch(piece.text, kWrites);
+           });
+}
+
 std::int64_t RowLimit(const std::string& text, Dialect dialect) {
     static const re2::RE2 kLimit(R"((?i)limit\s+(\d+)(?:\s*,\s*(\d+))?)");
     static const re2::RE2 kTop(R"((?i)\btop[\s(]+(\d+)())");

@@ -19,6 +19,7 @@ struct Piece {
     };
     std::string text;
     Kind kind = Kind::Code;
+    bool isOwnOutput = false;  // a value that the node itself has given earlier
 
     bool IsValue() const { return kind != Kind::Code; }
 };
@@ -39,6 +40,9 @@ inline constexpr const char* kOnlyValues =
 // a row count, which can't be bound everywhere, is inlined, after a check that it is a number. Throws Error where no
 // value is allowed.
 Statement Bind(std::vector<Piece> pieces, Dialect dialect);
+
+// Whether a statement is a query, and nothing in it can change rows.
+bool OnlyReads(const std::vector<Piece>& pieces);
 
 // How many rows a "select" asks for. Throws Error when it doesn't say.
 std::int64_t RowLimit(const std::string& text, Dialect dialect);

@@ -126,5 +126,17 @@ TEST(SqlStatementTest, LimitsAreFound) {
     EXPECT_THROW(RowLimit("select a limit 5", Dialect::SqlServer), base::Error);
 }
 
+TEST(SqlStatementTest, OnlyQueriesBeginWithAnEmptyText) {
+    const std::pair<const char*, bool> cases[] = {
+        {"select updated_at from t where id > ", true},
+        {"Select * from deleted where id > ", true},
+        {"delete from t where id > ", false},
+        {"select 1; delete from t where id > ", false},
+        {"select * into copy from t where id > ", false},
+    };
+    for (const auto& [text, reads] : cases)
+        EXPECT_EQ(OnlyReads({{text}, {.kind = Piece::Kind::Missing}, {" limit 10"}}), reads) << text;
+}
+
 }  // namespace
 }  // namespace nodes::sql
