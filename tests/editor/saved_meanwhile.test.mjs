@@ -1,7 +1,7 @@
 // What a person edits as a whole while a colleague, an agent or a workflow saves it, too.
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { administrator, colleague } from "../api/people.mjs";
+import { administrator, colleague, query } from "../api/people.mjs";
 import { expectGone, expectVisible, rowAction, withEditor } from "./browser.mjs";
 import { card, isSaved, openMenu, start, step, workflowsOf } from "./drawing.mjs";
 import { press } from "./panels.mjs";
@@ -141,11 +141,60 @@ for (const [name, { store, read, address, open = () => {}, label, textOf = plain
 
     await press(page, "Save");
     await expectVisible(question.getByText("Somebody else has saved this since you opened it"));
+    // It names what would be lost, and shows it where it can't hold a key.
+    const [line] = await question.getByRole("listitem").allInnerTexts();
+    assert.match(line, textOf === serversOf ? /^mcp\.json$/ : new RegExp(`^${label.replace("?", ".")}: .*theirs`));
     await press(question, "Save mine");
     await expectGone(question);
     await expectGone(page.locator("[aria-busy=true], .is-loading"));
     assert.match(await read(id), /mine/);
   });
+
+test("changes to different fields both stay, and a question names what two have changed, and who", async () => {
+  const bob = await colleague(server, others, "bob");
+  const [{ uuid }] = (await others.post("/v1/project/list")).list;
+  query(server, `insert into project_member (project_uuid, member, permission) values ('${uuid}', 'bob', 'write')`);
+  bob.headers.Project = uuid;
+  const parameters = { host: "one.example.com", port: 1, auth: "first-secret" };
+  const id = await others.post("/v1/credential/create", { name: "Shared", template: "redis-auth", parameters });
+  const stored = () => others.post("/v1/credential/get", { id });
+  const changeAsBob = async (changes, more = {}) => {
+    const { currentVersion: version, ...credential } = await stored();
+    Object.assign(credential.parameters, changes);
+    assert.equal((await bob.post("/v1/credential/modify", { ...credential, ...more, version })).error, undefined);
+  };
+  const field = (name) => page.getByRole("dialog").getByLabel(name, { exact: true });
+
+  await page.goto("/#/credential_list");
+  await page.reload();
+  await rowAction(page, "Shared", "Edit");
+  await field("Name").fill("Renamed");
+  await changeAsBob({ auth: "second-secret", port: 2 });
+  await press(page, "Save");
+  await expectGone(page.getByRole("dialog"));
+  const merged = await stored();
+  assert.deepEqual([merged.name, merged.parameters.auth, merged.parameters.port], ["Renamed", "second-secret", 2]);
+
+  await rowAction(page, "Renamed", "Edit");
+  await field("Server").fill("mine.example.com");
+  await field("Password").fill("my-secret");
+  await changeAsBob({ host: "two.example.com", auth: "third-secret", port: 3 }, { name: "Bob's" });
+  await press(page, "Save");
+  const question = page.getByRole("dialog", { name: "Replace somebody else’s changes?" });
+  await expectVisible(question.getByText("bob has saved this since you opened it."));
+  assert.deepEqual(await question.getByRole("listitem").allInnerTexts(), ["Server: two.example.com", "Password"]);
+  await press(question, "Cancel");
+  await expectGone(question);
+  // The form has taken over what only bob has changed, and the list below shows it, too.
+  assert.deepEqual(
+    [await field("Name").inputValue(), await field("Server").inputValue()],
+    ["Bob's", "mine.example.com"],
+  );
+  await press(page, "Cancel");
+  await press(page, "Leave");
+  await expectVisible(page.getByRole("row", { name: /Bob's/ }));
+  assert.equal((await stored()).parameters.host, "two.example.com");
+});
 
 test("a person who turns away from the question is asked about the text, too", async () => {
   const { store, open, label } = things.file;
@@ -170,17 +219,11 @@ test("what one administrator grants a role isn't taken away by another one who g
   await page.reload();
   await rowAction(page, "guest", "Edit");
   const form = page.getByRole("dialog", { name: /guest/ });
-  const question = page.getByRole("dialog", { name: "Replace somebody else’s changes?" });
   await form.getByRole("checkbox", { name: "Workflow List" }).press("Space");
   await others.post("/v1/role/assign_menus", { roleId, menuKeys: ["agent"] });
   await press(form, "Save");
-  await press(question, "Cancel");
-  await expectGone(question);
-  assert.deepEqual(await granted(), ["agent"]);
-  await press(form, "Save");
-  await press(question, "Save mine");
   await expectGone(form);
-  assert.deepEqual(await granted(), ["workflow_list"]);
+  assert.deepEqual(await granted(), ["agent", "workflow_list"]);
 });
 
 test("people choose the models of different providers at once", async () => {
@@ -197,9 +240,10 @@ test("people choose the models of different providers at once", async () => {
   await choose({ glm: { maxOutputTokens: 2 } });
   await press(page, "Save");
   await expectVisible(page.getByText("Saved."));
+  // Another account has chosen "glm" since this page was opened, and only its limit was changed here.
   assert.deepEqual(await models(), [
-    ["kimi", 3],
     ["glm", 2],
+    ["kimi", 3],
   ]);
 });
 

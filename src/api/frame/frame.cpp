@@ -69,7 +69,7 @@ void Frame::Serve(Routes::Match match, http::Request request, http::Answer answe
               std::move(request),
               Reply(std::move(answer), std::move(headers), match.route.path, log, match.route.flags.retried),
               Caller(),
-              services_.state.locks.get()};
+              &services_.state};
     try {
         if (!call.route.flags.linkTo.empty() && call.request.headers.Get("Project").empty())
             return call.reply.SendRaw(Redirect(config::PublicLink(services_.settings, PageOf(call))));

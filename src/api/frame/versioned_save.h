@@ -3,7 +3,9 @@
 #include <string>
 #include <string_view>
 
+#include "api/frame/caller.h"
 #include "base/json/json.h"
+#include "state/bundle.h"
 #include "state/locks.h"
 
 // What people open, change and save as a whole, such as a credential, a form or a project's alerts. Whoever opens one
@@ -45,7 +47,8 @@ json::Object WithVersion(const View& view, const Content& content) {
 
 class VersionedSave {
 public:
-    VersionedSave(state::Locks& locks, std::string version) : locks_(locks), version_(std::move(version)) {}
+    VersionedSave(state::Bundle& state, const Caller& caller, std::string version)
+        : state_(state), caller_(caller), version_(std::move(version)) {}
 
     // Calls `write` when nobody has saved since the version that the request names. `stored` reads what is there, in
     // the form of what is `wanted`.
@@ -61,27 +64,32 @@ public:
     // The parts of that, for a store that has a lock of its own.
 
     // Only one caller at a time has the turn to change this thing.
-    state::LockHandle Turn(const std::string& thing) const { return locks_.LockOrThrow("Save#" + thing); }
+    state::LockHandle Turn(const std::string& thing) const { return state_.locks->LockOrThrow("Save#" + thing); }
     // Throws Error (base::kChanged) unless `stored` still has this version. Who repeats a request, since its answer was
     // lost, finds his own content there.
     template <class Content>
-    static void Check(const std::string& version, const Content& wanted, const Content& stored) {
+    void CheckVersion(const std::string& version, const Content& wanted, const Content& stored) const {
         if (!version.empty()) Compare(version, VersionOf(wanted), VersionOf(stored));
     }
     template <class Content>
     void Check(const Content& wanted, const Content& stored) const {
-        Check(version_, wanted, stored);
+        CheckVersion(version_, wanted, stored);
     }
     // Has the new version if the request names one, and else is empty.
     template <class Content>
     json::Object Answer(const Content& stored) const {
-        return version_.empty() ? json::Object() : WithVersion(json::Object(), stored);
+        if (version_.empty()) return {};
+        RememberAuthor(VersionOf(stored));
+        return WithVersion(json::Object(), stored);
     }
+    // Whoever finds this version instead of an older one hears that this caller has saved it.
+    void RememberAuthor(const std::string& version) const;
 
 private:
-    static void Compare(const std::string& version, const std::string& wanted, const std::string& stored);
+    void Compare(const std::string& version, const std::string& wanted, const std::string& stored) const;
 
-    state::Locks& locks_;
+    state::Bundle& state_;
+    const Caller& caller_;
     std::string version_;
 };
 
