@@ -44,6 +44,15 @@ void MakeNewest(storage::Connection& connection, const LLMProvider& row) {
     connection.Execute("update llm_provider set update_at=? where id=?", time, row.id);
 }
 
+// It stands where it stood, or behind all others.
+void KeepPlace(storage::Connection& connection, const LLMProvider& row, const std::optional<LLMProvider>& old) {
+    const auto oldest = connection.Value<base::Time>(
+        "select min(update_at) from llm_provider where project=? and id<>?", row.project, row.id);
+    if (!old && !oldest) return MakeNewest(connection, row);
+    const base::Time time = old ? old->updateAt : *oldest - std::chrono::milliseconds(1);
+    connection.Execute("update llm_provider set update_at=? where id=?", time, row.id);
+}
+
 }  // namespace
 
 std::vector<LLMProvider> LLMSettings::GetLLMSetting(const std::string& project) {
@@ -58,7 +67,7 @@ std::optional<LLMProvider> LLMSettings::GetLLMSetting(const std::string& project
     });
 }
 
-void LLMSettings::ModifyLLMSetting(const std::string& project, const std::vector<LLMProvider>& rows) {
+void LLMSettings::ModifyLLMSetting(const std::string& project, const std::vector<LLMProvider>& rows, bool chooses) {
     const auto save = [&](storage::Connection& connection) {
         for (LLMProvider row : rows) {
             row.project = project;
@@ -68,7 +77,8 @@ void LLMSettings::ModifyLLMSetting(const std::string& project, const std::vector
             row.id = old ? old->id : 0;
             if (old) connection.Save(row, "where id=?", row.id);
             else connection.Insert(row);
-            MakeNewest(connection, row);
+            if (chooses) MakeNewest(connection, row);
+            else KeepPlace(connection, row, old);
         }
     };
     try {

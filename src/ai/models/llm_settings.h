@@ -61,8 +61,8 @@ public:
     std::vector<LLMProvider> GetLLMSetting(const std::string& project);
     std::optional<LLMProvider> GetLLMSetting(const std::string& project, const std::string& provider);
     // Stores all or none. A single row counts as chosen; of several only those that differ from what is stored, since
-    // forms send them all.
-    void ModifyLLMSetting(const std::string& project, const std::vector<LLMProvider>& rows);
+    // forms send them all. Unless it `chooses`, the project's provider stays the same one, if there is one.
+    void ModifyLLMSetting(const std::string& project, const std::vector<LLMProvider>& rows, bool chooses = true);
 
     // The newest key for this provider, or for the project's default one if it is "". Throws Error when there is none.
     AgentLLMCredential GetLLMCredential(const std::string& project, const std::string& provider);

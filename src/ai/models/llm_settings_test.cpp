@@ -49,8 +49,12 @@ TEST_P(LLMSettingsTest, TheProviderChosenLastIsTheProjects) {
     EXPECT_EQ(Order(), (Names{"qwen", "glm"}));
     settings_->ModifyLLMSetting("p", {Row("glm", "a2"), Row("qwen", "b")});
     EXPECT_EQ(Order(), (Names{"glm", "qwen"}));
+    settings_->ModifyLLMSetting("p", {Row("qwen", "b2")}, false);
+    settings_->ModifyLLMSetting("p", {Row("kimi", "c")}, false);
+    EXPECT_EQ(Order(), (Names{"glm", "qwen", "kimi"}));
+    EXPECT_EQ(settings_->GetLLMSetting("p", "qwen")->defaultModel, "b2");
     settings_->ModifyLLMSetting("p", {Row("qwen", "b")});
-    EXPECT_EQ(Order(), (Names{"qwen", "glm"}));
+    EXPECT_EQ(Order(), (Names{"qwen", "glm", "kimi"}));
     EXPECT_TRUE(settings_->GetLLMSetting("other").empty());
 }
 

@@ -22,8 +22,9 @@ struct ProviderSettings {
     std::map<std::string, ProviderSetting> providers;
     // Each provider has a version of its own, so that people can change different ones at once.
     std::map<std::string, std::string> versions;
+    bool choose = true;  // false: the project's provider stays the same one
 };
-BOOST_DESCRIBE_STRUCT(ProviderSettings, (), (providers, versions))
+BOOST_DESCRIBE_STRUCT(ProviderSettings, (), (providers, versions, choose))
 
 struct ModelListRequest {
     std::string llm;
@@ -59,14 +60,17 @@ void ModelApi::Register(Routes& routes) {
                         const auto version = request.versions.find(provider);
                         const auto stored = settings_.GetLLMSetting(caller.project, provider);
                         if (stored && version != request.versions.end())
-                            VersionedSave::Check(version->second, setting, SettingOf(*stored));
+                            save.CheckVersion(version->second, setting, SettingOf(*stored));
                         rows.push_back({.provider = provider,
                                         .defaultModel = setting.defaultModel,
                                         .visionModel = setting.visionModel,
                                         .fastModel = setting.fastModel,
                                         .maxOutputTokens = setting.maxOutputTokens});
                     }
-                    settings_.ModifyLLMSetting(caller.project, rows);
+                    settings_.ModifyLLMSetting(caller.project, rows, request.choose);
+                    for (const auto& [provider, version] : request.versions)
+                        if (const auto stored = settings_.GetLLMSetting(caller.project, provider))
+                            save.RememberAuthor(VersionOf(SettingOf(*stored)));
                     return request.versions.empty() ? Ok() : settings(caller);
                 });
 

@@ -20,8 +20,13 @@ const withVersions = ({ providers, currentVersions }: Settings): Record<string, 
 
 // By provider. The one that the project uses comes first: it is the one that was stored last by itself.
 export const fetchModelSettings = async () => withVersions(await read<Settings>("user/get_llm_setting"));
-export async function storeModelSetting(provider: string, { version, ...setting }: ModelSetting & { version: string }) {
-  const body = { providers: { [provider]: setting }, versions: { [provider]: version } };
+// Unless somebody chooses it, the project's provider stays the same one.
+export async function storeModelSetting(
+  provider: string,
+  { version, ...setting }: ModelSetting & { version: string },
+  choose = false,
+) {
+  const body = { providers: { [provider]: setting }, versions: { [provider]: version }, choose };
   return withVersions(await call<Settings>("user/set_llm_setting", { body }))[provider];
 }
 
