@@ -1,11 +1,16 @@
 // Data tables: filled from a file, edited like a spreadsheet, and written by a workflow.
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { administrator } from "../api/people.mjs";
 import { choose, expectGone, expectVisible, rowAction, withEditor } from "./browser.mjs";
 
 let page;
+let others;
 
-withEditor(async ({ browser }) => (page = await browser.administrator()));
+withEditor(async ({ server, browser }) => {
+  page = await browser.administrator();
+  others = await administrator(server);
+});
 
 const button = (name) => page.getByRole("button", { name, exact: true });
 const dialog = () => page.getByRole("dialog");
@@ -134,6 +139,58 @@ test("rows are added, filtered, chosen and deleted, columns added and removed", 
   await dialog().getByRole("button", { name: "Delete" }).click();
   await expectGone(page.getByRole("columnheader", { name: "since" }));
   assert.equal(await rowCount(), 2);
+});
+
+test("a cell that others have changed is replaced only after a question, and a row that they have deleted is told", async () => {
+  const post = (path, body) => others.post(`/v1/data_table/${path}`, body);
+  const columns = [
+    { name: "item", type: "string" },
+    { name: "stock", type: "number" },
+  ];
+  const { uid } = await post("create", { name: "Stock", columns });
+  const ids = [];
+  for (const [item, stock] of [
+    ["Pens", "7"],
+    ["Ink", "3"],
+  ])
+    ids.push((await post("add_row", { uid, data: { item, stock } })).id);
+  const [pens, ink] = ids;
+  const stockOf = async (id) => (await post("rows", { uid, limit: 9 })).rows.find((row) => row.id === id)?.stock;
+  const type = async (row, value) => {
+    await cell(row, 1).click();
+    await page.keyboard.type(value);
+    await page.keyboard.press("Enter");
+  };
+  await page.goto(`/#/data_table_list/${uid}`);
+  await expectCells(1, ["3", "7"]);
+
+  // The newest row comes first.
+  await post("update_row", { uid, rowId: ink, data: { stock: "40" } });
+  await type(0, "4");
+  await expectVisible(dialog().getByText("“stock” has been changed meanwhile and is “40” now. Replace it with “4”?"));
+  await dialog().getByRole("button", { name: "Cancel" }).click();
+  await expectCells(1, ["40", "7"]);
+  assert.equal(await stockOf(ink), "40");
+  await post("update_row", { uid, rowId: ink, data: { stock: "41" } });
+  await type(0, "5");
+  await dialog().getByRole("button", { name: "Save mine" }).click();
+  await expectCells(1, ["5", "7"]);
+  assert.equal(await stockOf(ink), "5");
+
+  await post("delete_row", { uid, rowId: pens });
+  await type(1, "8");
+  await expectVisible(page.getByRole("alert").filter({ hasText: "This row has been deleted." }));
+
+  // Whoever comes back to this window sees what others have done, and stays in the same row.
+  await cell(0, 1).click();
+  await post("add_row", { uid, data: { item: "Paper", stock: "9" } });
+  await page.evaluate(() => dispatchEvent(new Event("focus")));
+  await expectCells(1, ["9", "5"]);
+  await page.keyboard.type("6");
+  await page.keyboard.press("Enter");
+  await expectCells(1, ["9", "6"]);
+  assert.equal(await stockOf(ink), "6");
+  await post("delete", { uid });
 });
 
 test("a table with long texts shows fewer rows on a page, and all of them in the end", async () => {

@@ -178,6 +178,15 @@ bool OpenDataTable::UpdateDataTableRow(std::int64_t id, const json::Object& valu
     return Change(fmt::format("update {} set {} where id=?", rows_->Name(), changes), bound) > 0;
 }
 
+std::optional<json::Object> OpenDataTable::TakeDataTableRow(std::int64_t id) {
+    // MySQL lets others change a row that was only read.
+    const std::vector<storage::Bound> bound{id};
+    Change(fmt::format("update {} set updated_at=updated_at where id=?", rows_->Name()), bound);
+    RowPage page = GetDataTableRows(1, 0, {{.column = "id", .operator_ = "equals", .value = std::to_string(id)}});
+    if (page.rows.empty()) return std::nullopt;
+    return std::move(page.rows.front());
+}
+
 std::int64_t OpenDataTable::DeleteDataTableRows(const std::vector<std::int64_t>& ids) {
     std::int64_t deleted = 0;
     for (std::size_t first = 0; first < ids.size(); first += kMaxBoundIds) {

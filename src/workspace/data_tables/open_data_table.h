@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -35,6 +36,8 @@ public:
     std::int64_t AddDataTableRow(const json::Object& values);
     // False when no row has this id.
     bool UpdateDataTableRow(std::int64_t id, const json::Object& values);
+    // That row, or nothing. Nobody else changes it before this change of the table ends.
+    std::optional<json::Object> TakeDataTableRow(std::int64_t id);
     // Returns how many there were.
     std::int64_t DeleteDataTableRows(const std::vector<std::int64_t>& ids);
     void ClearDataTableRows();

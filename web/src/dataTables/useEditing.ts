@@ -1,5 +1,5 @@
 import { ElMessage } from "element-plus";
-import { onScopeDispose, type Ref } from "vue";
+import { onScopeDispose, watch, type Ref } from "vue";
 import type { Column, Row } from "../api/workspace/dataTables";
 import { announce } from "../forms/announce";
 import { t } from "../state/language";
@@ -29,6 +29,16 @@ export function useEditing(options: Options, body: Ref<HTMLElement | null>, pick
   const { items } = options.rows.list;
   const cursor = useCursor(body, () => ({ rows: items.value.length, columns: options.columns.length }));
   const { at, typed } = cursor;
+
+  // The cursor stays in its row, wherever that stands once the rows are read again.
+  watch(
+    items,
+    (now, before) => {
+      const row = now.findIndex(({ id }) => id === before[at.row]?.id);
+      if (row >= 0) at.row = row;
+    },
+    { flush: "sync" },
+  );
 
   const here = (): [Row, Column] => [items.value[at.row], options.columns[at.column]];
 
@@ -143,6 +153,8 @@ export function useEditing(options: Options, body: Ref<HTMLElement | null>, pick
   const listening = new AbortController();
   document.addEventListener("copy", copy, { signal: listening.signal });
   document.addEventListener("paste", paste, { signal: listening.signal });
+  // Others may have changed the table while this window was in the background.
+  addEventListener("focus", () => typed.value === undefined && options.rows.refresh(), { signal: listening.signal });
   onScopeDispose(() => listening.abort());
 
   return { at, typed, goTo: cursor.goTo, finish, cancel, press, enter, touch, click };

@@ -2,18 +2,22 @@ import { reactive } from "vue";
 import { ApiError } from "../api/call";
 import { explain } from "../api/explain";
 import type { Page } from "../api/page";
+import { isOutdated } from "../api/versions";
 import {
   addRow,
   changeCell,
   deleteRows,
+  fetchRow,
   listRows,
   type Cell,
   type Column,
   type Condition,
   type Row,
 } from "../api/workspace/dataTables";
+import { asked } from "../forms/confirm";
 import { useList } from "../lists/useList";
-import { readCell } from "./cells";
+import { t } from "../state/language";
+import { beginningOf, readCell } from "./cells";
 import { conditionsToSend } from "./filters";
 
 const rowsOnPage = 50;
@@ -61,8 +65,27 @@ export function useRows(uid: string, columns: () => Column[]) {
   // One after the other, so that of two changes to a cell the later one stays.
   let saving: Promise<unknown> = Promise.resolve();
 
+  // Somebody else may have changed the cell since it was read: then this asks, and without a "yes" the newer value stays.
+  async function store(id: number, column: Column, cell: Cell, before: Cell): Promise<void> {
+    const { name, type } = column;
+    try {
+      const { [name]: stored, updatedAt } = await changeCell(uid, id, name, cell, before);
+      // Something else may have been typed there since.
+      put(id, find(id)?.cells[name] === cell ? { [name]: stored, updatedAt } : { updatedAt });
+    } catch (error) {
+      if (!isOutdated(error)) throw error;
+      const newer = (await fetchRow(uid, id))?.cells[name] ?? null;
+      const [theirs, mine] = [newer, cell].map((value) => beginningOf(type, value) || t("value.empty"));
+      const text = t("data_tables.replace_text", { column: name, theirs, mine });
+      if (newer === cell || !(await asked({ title: t("data_tables.replace_title"), text, action: t("form.replace") })))
+        return put(id, { [name]: newer });
+      await store(id, column, cell, newer);
+    }
+  }
+
   // The cell shows what was typed at once. Resolves to the reason when it was refused.
-  async function write({ id, cells }: Row, { name, type }: Column, typed: string): Promise<string> {
+  async function write({ id, cells }: Row, column: Column, typed: string): Promise<string> {
+    const { name, type } = column;
     const before = cells[name] ?? null;
     let cell = before;
     refusals.delete(keyOf(id, name));
@@ -70,10 +93,9 @@ export function useRows(uid: string, columns: () => Column[]) {
       cell = readCell(type, typed, before);
       if (cell === before) return "";
       put(id, { [name]: cell });
-      const saved = saving.then(() => changeCell(uid, id, name, cell));
+      const saved = saving.then(() => store(id, column, cell, before));
       saving = saved.catch(() => {});
       await saved;
-      put(id, { updatedAt: now() });
       return "";
     } catch (error) {
       if (find(id)?.cells[name] === cell) put(id, { [name]: before });
@@ -93,13 +115,19 @@ export function useRows(uid: string, columns: () => Column[]) {
     ++list.total.value;
   }
 
-  async function remove(ids: number[]) {
+  // What is still being saved would else seem to be undone.
+  async function refresh() {
     await saving;
-    await deleteRows(uid, ids);
     await list.refresh();
   }
 
-  return { list, refusalOf, write, forget, add, remove };
+  async function remove(ids: number[]) {
+    await saving;
+    await deleteRows(uid, ids);
+    await refresh();
+  }
+
+  return { list, refusalOf, write, forget, add, remove, refresh };
 }
 
 export type Rows = ReturnType<typeof useRows>;

@@ -43,11 +43,12 @@ export interface Condition {
   value2: string;
 }
 
-const ask = <Result>(route: string, body: object) => read<Result>(`data_table/${route}`, { body });
+const ask = <Result>(route: string, body: object, project?: string) =>
+  read<Result>(`data_table/${route}`, { body, project });
 const change = <Result>(route: string, body: object) => call<Result>(`data_table/${route}`, { body });
 
 export const listDataTables = (query: Query) => ask<Page<DataTable>>("list", query);
-export const fetchDataTable = (uid: string) => ask<DataTable>("get", { uid });
+export const fetchDataTable = (uid: string, project?: string) => ask<DataTable>("get", { uid }, project);
 export const createDataTable = async (name: string, columns: Column[]) =>
   (await change<{ uid: string }>("create", { name, columns })).uid;
 export const renameDataTable = (uid: string, name: string) => change("rename", { uid, name });
@@ -67,8 +68,13 @@ export async function listRows(
 }
 export const countRows = async (uid: string) => (await listRows(uid, [], { limit: 1, offset: 0 })).total;
 export const addRow = async (uid: string) => (await change<{ id: number }>("add_row", { uid, data: {} })).id;
-export const changeCell = (uid: string, rowId: number, column: string, cell: Cell) =>
-  change("update_row", { uid, rowId, data: { [column]: cell } });
+// Refused if the cell isn't as it was "before". Gives the cells of the row as they are stored.
+export const changeCell = (uid: string, rowId: number, column: string, cell: Cell, before: Cell) =>
+  change<Row["cells"]>("update_row", { uid, rowId, data: { [column]: cell }, before: { [column]: before } });
+export const fetchRow = async (uid: string, id: number): Promise<Row | undefined> => {
+  const condition = { column: "id", operator: "equals", value: String(id), value2: "" };
+  return (await listRows(uid, [condition], { limit: 1, offset: 0 })).list?.[0];
+};
 export const deleteRows = (uid: string, rowIds: number[]) => change("delete_rows", { uid, rowIds });
 
 // A column that the table didn't take from a file, by its place there, from 1.
