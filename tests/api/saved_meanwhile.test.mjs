@@ -2,7 +2,7 @@
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
 import { startServer } from "../support/server.mjs";
-import { administrator, colleague } from "./people.mjs";
+import { administrator, colleague, query } from "./people.mjs";
 import { node } from "./trials.mjs";
 
 let server;
@@ -81,6 +81,23 @@ const things = {
     open: () => admin.get("/v1/external_mcp/config"),
     wordIn: ({ content }) => Object.keys(JSON.parse(content).mcpServers)[0],
     save: (_, word, version) => put("external_mcp/config", { content: serversOf(word), version }),
+  },
+  "tools of an MCP server": {
+    make: async () => {
+      await put("external_mcp/config", { content: serversOf("notes") });
+      await put("external_mcp/a/tools", { names: ["first"] });
+      return "a";
+    },
+    open: async (id) => (await post("external_mcp/list")).list.find((server) => server.id === id),
+    wordIn: ({ enabledToolNames }) => enabledToolNames[0],
+    save: (id, word, version) => put(`external_mcp/${id}/tools`, { names: [word], version }),
+  },
+  "custom node": {
+    make: async () => (await post("custom_app/create", { name: "Greeting", code: "first" })).id,
+    open: (id) => post("custom_app/detail", { id }),
+    wordIn: ({ code }) => code,
+    // Its "version" is the author's own.
+    save: (id, code, version) => post("custom_app/update", { id, code, version: "1.0.0", replaced_version: version }),
   },
   "name of a role": {
     make: async () => (await post("role/create", { name: "clerk", description: "first" })).id,
@@ -182,6 +199,65 @@ test("a save leaves a workflow on or off as others have switched it, but for one
   // What a program has read it may change and send back, as it always could.
   assert.deepEqual(await post("workflow/modify", { ...(await stored()), enabled: true }), {});
   assert.equal((await stored()).enabled, true);
+});
+
+test("a workflow changes only as its caller has seen it", async () => {
+  const { id } = await post("workflow/create", begins("Seen"));
+  const stored = () => post("workflow/get", { id });
+  const save = (name, seen) => post("workflow/modify", { ...begins(name), workflowId: id, ...seen });
+  await save("Theirs", {});
+  const changed = "requestError.changed";
+  const changes = [
+    [() => post("workflow/enabled", { id, enabled: true, version: 1 }), changed],
+    [() => post("workflow/version/rollback", { workflowId: id, version: 1, currentVersion: 1 }), changed],
+    [() => save("Mine", { version: 2, wasEnabled: true }), changed],
+    [() => post("workflow/enabled", { id, enabled: true, version: 2 })],
+    [() => save("Mine", { version: 2, wasEnabled: false }), changed],
+    [() => save("Mine", { version: 2, wasEnabled: true })],
+    [() => post("workflow/enabled", { id, enabled: false })],
+    [
+      () => post("workflow/version/rollback", { workflowId: id, version: 1, currentVersion: 3, wasEnabled: true }),
+      changed,
+    ],
+    [() => post("workflow/version/rollback", { workflowId: id, version: 1, currentVersion: 3, wasEnabled: false })],
+  ];
+  for (const [change, refusal] of changes) {
+    const before = await stored();
+    assert.equal((await change()).error?.code, refusal, change.toString());
+    if (refusal) assert.deepEqual(await stored(), before);
+  }
+  assert.equal((await stored()).name, "Seen");
+});
+
+test("a cell that has changed since it was read, and a row that has gone, are told to whoever says what was there", async () => {
+  const columns = [
+    { name: "price", type: "number" },
+    { name: "since", type: "datetime" },
+  ];
+  const { uid } = await post("data_table/create", { name: "Stock", columns });
+  const { id: rowId } = await post("data_table/add_row", { uid, data: { price: "3" } });
+  const change = (data, before) => post("data_table/update_row", { uid, rowId, data, before });
+  const saved = await change({ price: "4.0", since: "2026-01-31 08:30:00" }, { price: "3", since: null });
+  assert.deepEqual(saved, (await post("data_table/rows", { uid, limit: 1 })).rows[0]);
+  // What was given back is what the next change finds.
+  assert.equal((await change({ price: 40 }, { price: saved.price, since: saved.since })).price, "40");
+  assert.equal((await change({ price: 5 }, { price: "4" })).error.code, "requestError.changed");
+  assert.equal((await post("data_table/rows", { uid, limit: 1 })).rows[0].price, "40");
+  await post("data_table/delete_row", { uid, rowId });
+  assert.equal((await change({ price: 5 }, { price: "40" })).error.code, "requestError.notExist");
+  assert.deepEqual(await change({ price: 5 }), {});
+});
+
+test("whoever is refused hears who has saved", async () => {
+  const bob = await colleague(server, admin, "bob");
+  const { uuid: Project } = await post("project/create", { name: "Shared" });
+  query(server, `insert into project_member (project_uuid, member, permission) values ('${Project}', 'bob', 'write')`);
+  const save = (caller, change) => caller.post("/v1/credential/modify", { ...redis("first"), ...change }, { Project });
+  const id = await admin.post("/v1/credential/create", redis("first"), { Project });
+  const { currentVersion: version } = await admin.post("/v1/credential/get", { id }, { Project });
+  assert.equal((await save(bob, { id, version, name: "Theirs" })).error, undefined);
+  const { error } = await save(admin, { id, version, name: "Mine" });
+  assert.deepEqual(error.text, { key: "form.replace_text", values: { author: "bob" } });
 });
 
 test("whoever says which state is wanted gets it, however many want it at once", async () => {

@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "agents/cards/agent_cards.h"
 #include "agents/mcp/external_mcps.h"
 #include "api/frame/masking.h"
@@ -44,6 +46,18 @@ struct ExternalMCPToolsRequest : ServerId {
     std::optional<std::vector<std::string>> names;
 };
 BOOST_DESCRIBE_STRUCT(ExternalMCPToolsRequest, (ServerId), (all, names))
+
+// The tools that agents may use; with `all`, also those that the server gets later.
+struct ChosenTools {
+    bool all = false;
+    std::vector<std::string> names;
+};
+BOOST_DESCRIBE_STRUCT(ChosenTools, (), (all, names))
+
+ChosenTools ToolsOf(const ExternalMCPView& server) {
+    if (server.allToolsEnabled) return {.all = true};
+    return {.names = server.enabledToolNames};
+}
 
 // Callers learn which server is missing or what is wrong with their text, and of other failures only `otherwise`.
 template <class Work>
@@ -89,11 +103,13 @@ void ExternalMcpApi::Save(const Caller& caller, const std::string& content) {
 void ExternalMcpApi::Register(Routes& routes) {
     routes.Post("/external_mcp/list", Right::Read, [this](const Caller& caller) {
         auto list = Reading([&] { return agents_.externalMcpFiles.ListExternalMCPFile(caller.project); });
+        std::vector<json::Object> servers;
         for (ExternalMCPView& server : list) {
             server.token = base::MaskApiKey(server.token);
             if (!caller.MayWrite()) HideSecrets(server);
+            servers.push_back(WithVersion(server, ToolsOf(server)));
         }
-        return Ok(json::Object{{"list", json::ToValue(list)}});
+        return Ok(json::Object{{"list", json::ToValue(servers)}});
     });
     routes.Get("/external_mcp/config", Right::Write, [this](const Caller& caller) {
         agents::ExternalMcpFiles& files = agents_.externalMcpFiles;
@@ -124,14 +140,20 @@ void ExternalMcpApi::Register(Routes& routes) {
                    return Ok();
                });
     routes.Put("/external_mcp/:id/tools", Right::Write,
-               [this](const Caller& caller, const ExternalMCPToolsRequest& request) {
+               [this](const Caller& caller, const ExternalMCPToolsRequest& request, const VersionedSave& save) {
                    const std::string id = request.Checked();
                    if (!request.all && !request.names) base::ThrowInvalid("names required");
-                   Guarded([&] {
-                       agents_.externalMcpFiles.SetExternalMCPEnabledTools(caller.project, id,
-                                                                           request.all ? std::nullopt : request.names);
-                   });
-                   return Ok();
+                   const auto names = request.all ? std::nullopt : request.names;
+                   agents::ExternalMcpFiles& files = agents_.externalMcpFiles;
+                   return Ok(save.Replace(
+                       "mcp tools/" + caller.project + "/" + id,
+                       ChosenTools{request.all, names.value_or(std::vector<std::string>())},
+                       [&] {
+                           const auto list = Reading([&] { return files.ListExternalMCPFile(caller.project); });
+                           const auto server = std::ranges::find(list, id, &ExternalMCPView::id);
+                           return server == list.end() ? ChosenTools() : ToolsOf(*server);
+                       },
+                       [&] { Guarded([&] { files.SetExternalMCPEnabledTools(caller.project, id, names); }); }));
                });
     routes.Post("/external_mcp/:id/refresh", {Right::Write, Body::FormOrJson},
                 [this](const Caller& caller, const ServerId& request) {

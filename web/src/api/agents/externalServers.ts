@@ -5,7 +5,8 @@ import { isOutdated, outdated, type Versioned } from "../versions";
 import { parseJson, prettyJson } from "../json";
 
 // An MCP server whose tools agents may call: a program that this server starts, or one with an address.
-export interface ExternalServer {
+// Its version is that of the tools that are chosen.
+export interface ExternalServer extends Versioned {
   id: string;
   name: string;
   type: "stdio" | "streamable_http";
@@ -40,8 +41,19 @@ const put = <Answer = object>(path: string, body: object) =>
 export const listExternalServers = async () => (await read<{ list: ExternalServer[] }>("external_mcp/list")).list;
 export const deleteExternalServer = (id: string) => call(`external_mcp/${id}`, { method: "DELETE" });
 export const switchExternalServer = (id: string, enabled: boolean) => put(`${id}/toggle`, { enabled });
-// "all" also stands for the tools that the server gets later.
-export const chooseServerTools = (id: string, all: boolean, names: string[]) => put(`${id}/tools`, { all, names });
+
+// The tools that agents may use. "all" also stands for those that the server gets later.
+export interface ChosenTools {
+  all: boolean;
+  names: string[];
+}
+export const toolsOf = (server: ExternalServer): ChosenTools & Versioned => ({
+  all: server.allToolsEnabled,
+  names: server.allToolsEnabled ? server.tools.map(({ name }) => name) : (server.enabledToolNames ?? []),
+  currentVersion: server.currentVersion,
+});
+export const chooseServerTools = (id: string, tools: ChosenTools & { version: string }) =>
+  put<Versioned>(`${id}/tools`, tools);
 
 interface Probe {
   connected: boolean;
