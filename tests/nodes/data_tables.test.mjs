@@ -181,7 +181,7 @@ test("a small workbook that holds very much is refused", async () => {
   workbook.addWorksheet("A").addRows([["name"], ...Array.from({ length: 4000 }, () => [text])]);
   const content = await workbook.xlsx.writeBuffer({ useSharedStrings: true });
   const uid = await create();
-  assert.match((await importFile(uid, "a.xlsx", content)).error?.message ?? "", /unpacks to more than \d+ MB/);
+  assert.match((await importFile(uid, "a.xlsx", content)).error?.message ?? "", /workbook unpacks to more than \d+ MB/);
 });
 
 test("several rows of a file may lack what is unique", async () => {

@@ -305,7 +305,13 @@ workspace::Sheet DocumentReader::ReadSheet(const std::string& name, std::string_
                                            const std::stop_token& stop) {
     // Reading any other file takes no more than its bytes.
     if (!base::Lower(name).ends_with(".xlsx")) return workspace::ReadSheet(name, content);
-    return workspace::UnpackSheet(Ask(kRows, name, content, stop));
+    try {
+        return workspace::UnpackSheet(Ask(kRows, name, content, stop));
+    } catch (const base::Failure&) {
+        throw;
+    } catch (const base::Error& error) {  // the worker has come to a limit
+        throw base::Failure(error.Code(), error.what(), base::OnPages("data_import.too_much"), error.Cause());
+    }
 }
 
 std::string DocumentReader::Read(const std::string& name, std::string_view content, const std::stop_token& stop) {

@@ -26,7 +26,8 @@ public:
 private:
     void Append(std::string_view bytes) {
         if (packed.size() + bytes.size() > max_bytes_)
-            RefuseWorkbook(fmt::format("it unpacks to more than {} MB", max_bytes_ >> 20));
+            base::ThrowInternal(fmt::format("the workbook unpacks to more than {} MB", max_bytes_ >> 20),
+                                base::OnPages("data_import.too_much"));
         packed += bytes;
     }
 
