@@ -46,6 +46,7 @@ test("saving a workflow that is on asks about its faults, and one that is off do
   const apps = [receive("Tax"), python("Tax", [1, 0], ["Answer"], "print(1)"), answer([2, 0], "{{Tax.output.0}}")];
   const id = await workflows.open(page, apps);
   await workflows.post("enabled", { id });
+  await page.reload();
   await card(page, "Tax").press("Delete");
   await page.keyboard.press("Control+S");
   await expectVisible(question().getByRole("button", { name: /^Answer .*a node that isn’t in this workflow/ }));
@@ -60,6 +61,7 @@ test("saving a workflow that is on asks about its faults, and one that is off do
   assert.deepEqual([stored.apps.length, stored.enabled], [2, true]);
 
   await workflows.post("enabled", { id });
+  await page.reload();
   await card(page, "Answer").press("ArrowDown");
   await workflows.saved(page);
 });
