@@ -242,7 +242,7 @@ test("what is typed while a save is under way stays, and isn't called saved", as
   }
 });
 
-test("a task and a credential whose answer was lost aren't made twice", async () => {
+test("a task, a credential and a form whose answer was lost aren't made twice", async () => {
   const lose = (path) =>
     page.route(
       `**/v1/${path}`,
@@ -279,4 +279,18 @@ test("a task and a credential whose answer was lost aren't made twice", async ()
   await press(dialog, "Create");
   await expectGone(dialog);
   assert.equal(await count(things.credential.all), 1);
+
+  await page.goto("/#/editor");
+  await page.getByLabel("Title of the form").fill("Once");
+  await lose("form/add");
+  await press(page, "Save");
+  await expectVisible(unreachable);
+  await page.getByLabel("Title of the form").fill("Only once");
+  await press(page, "Save");
+  await expectVisible(page.getByRole("status").getByText("Saved", { exact: true }));
+  const { list } = await others.post("/v1/form/list", { keyword: "nce", limit: 10, offset: 0 });
+  assert.deepEqual(
+    list.map(({ name }) => name),
+    ["Only once"],
+  );
 });

@@ -1,8 +1,6 @@
 import { computed, ref, shallowRef, type Ref } from "vue";
-import { isRefusal } from "../api/call";
-import { changeForm, createForm, fetchForm, type Form } from "../api/workspace/forms";
-import type { Versioned } from "../api/versions";
-import { checkedSave } from "../forms/saveCheck";
+import { formThings, type Form } from "../api/workspace/forms";
+import { storingOf } from "../forms/storing";
 import { session } from "../session/session";
 import { readForm, type FormData } from "../workflow/forms/formData";
 
@@ -35,48 +33,34 @@ export function useFormSaving(design: Ref<Design>, opened?: OpenedForm) {
   const saved = shallowRef(design.value);
   const changed = computed(() => design.value !== saved.value);
   const busy = ref(false);
-  // The version from which this design comes.
-  const origin = ref(opened?.currentVersion ?? "");
-  let stored: Content & Versioned = opened ?? { name: "", jsonStr: "", currentVersion: "" };
+  // What is on its way to the server, with what others have changed meanwhile.
+  let latest = design.value;
 
-  async function create(name: string, jsonStr: string) {
-    const created = await createForm(name, jsonStr);
-    uid.value = created.uid;
-    return created;
+  function follow(changes: Partial<Content>) {
+    const sent = latest;
+    latest = withChanges(sent, changes);
+    design.value = design.value === sent ? latest : withChanges(design.value, changes);
   }
+  const storing = storingOf<string, Content, OpenedForm>(formThings, { follow });
+
+  // Says which version this design is a change of. An earlier visit may have left one of which only the version is known.
+  const origin = () => storing.stored()?.currentVersion ?? "";
+  function comeFrom(version = "") {
+    const isStored = opened?.currentVersion && version;
+    const known = version === opened?.currentVersion ? opened : ({ currentVersion: version } as OpenedForm);
+    storing.begin(opened?.uid, isStored ? known : undefined);
+  }
+  comeFrom(opened?.currentVersion);
 
   // False when it was left for later.
   async function save(): Promise<boolean> {
     if (busy.value) return false;
     busy.value = true;
     try {
-      const sent = design.value;
-      let latest = sent;
-      const follow = (changes: Partial<Content>) => {
-        latest = withChanges(sent, changes);
-        design.value = design.value === sent ? latest : withChanges(design.value, changes);
-      };
-      const isOfStored = stored.currentVersion === origin.value;
-      const store = checkedSave<Content>(
-        // What an earlier visit has left may come from a version that isn't known any more.
-        isOfStored ? stored : { currentVersion: origin.value },
-        () => fetchForm({ uid: uid.value }),
-        async ({ name, jsonStr, version }) => {
-          const answer = uid.value
-            ? await changeForm({ uid: uid.value, name, jsonStr, version }).catch((error) => {
-                if (!isRefusal(error, "requestError.notExist")) throw error;
-                // Somebody has deleted it meanwhile, so it becomes a new form.
-                return create(name, jsonStr);
-              })
-            : await create(name, jsonStr);
-          origin.value = answer.currentVersion;
-          stored = { name, jsonStr, currentVersion: answer.currentVersion };
-          return answer;
-        },
-        { follow },
-      );
-      const jsonStr = isOfStored && sent.form === saved.value.form ? stored.jsonStr : JSON.stringify(sent.form);
-      if (!(await store({ name: sent.name.trim(), jsonStr }))) return false;
+      latest = design.value;
+      const { name, form } = latest;
+      if (!(await storing.save({ name: name.trim(), jsonStr: JSON.stringify(form) }))) return false;
+      uid.value = storing.id()!;
       saved.value = latest;
       return true;
     } finally {
@@ -84,5 +68,5 @@ export function useFormSaving(design: Ref<Design>, opened?: OpenedForm) {
     }
   }
 
-  return { uid, saved, changed, busy, origin, save };
+  return { uid, saved, changed, busy, origin, comeFrom, save };
 }

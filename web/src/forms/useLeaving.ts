@@ -17,7 +17,7 @@ export function useLeaving(
   stays: (to: RouteLocationNormalized) => boolean = () => false,
 ) {
   async function ask(to: RouteLocationNormalized) {
-    // When the session has expired, unsaved changes stay in this browser as a draft.
+    // When the session has expired there is no choice. What is kept as a draft stays in this browser.
     if (!changed.value || to.meta.open || stays(to)) return true;
     if (to !== agreed && !(await mayLeave())) return false;
     agreed = to;

@@ -27,7 +27,8 @@ export interface Asking {
 // What a workflow waits for from one of its people.
 export interface TaskRow extends Asking {
   id: number;
-  name: string;
+  name: string; // of the node
+  formName?: string;
   url: string;
   createAt: string;
   UpdateAt: string;
@@ -36,6 +37,7 @@ export interface TaskRow extends Asking {
 export interface Task extends Asking {
   submitter: string;
   name: string;
+  formName?: string;
   // "todo", "done", or "stop" when its run was stopped.
   status: string;
   jsonStr: string;
@@ -60,10 +62,15 @@ export interface StartAddress {
 export const listForms = (query: Query) => read<Page<FormRow>>("form/list", { body: query });
 export const fetchForm = (form: { uid: string } & Partial<StartAddress>, project?: string) =>
   read<Form>("form/get", { body: form, project });
-export const createForm = (name: string, jsonStr: string) =>
-  call<{ uid: string } & Versioned>("form/add", { body: { name, jsonStr } });
-export const changeForm = (form: Pick<Form, "uid" | "name" | "jsonStr"> & { version: string }) =>
-  call<Versioned>("form/update", { body: form });
+type Design = Pick<Form, "name" | "jsonStr">;
+export const formThings = {
+  fetch: (uid: string) => fetchForm({ uid }),
+  change: (uid: string, form: Design & { version: string }) =>
+    call<Versioned>("form/update", { body: { ...form, uid } }),
+  create: async (form: Design) => (await call<{ uid: string }>("form/add", { body: form })).uid,
+  search: async ({ name }: Design) =>
+    ((await listForms({ keyword: name, limit: 10, offset: 0 })).list ?? []).map(({ uid }) => uid),
+};
 export const deleteForm = (uid: string) => call("form/delete", { body: { uid } });
 // The workflows of the project that use the form.
 export const fetchFormUses = async (uid: string) =>
