@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { administrator } from "../api/people.mjs";
 import { node } from "../api/trials.mjs";
-import { createAccount, expectGone, expectVisible, rowAction, signIn, withEditor } from "./browser.mjs";
+import { choose, createAccount, expectGone, expectVisible, rowAction, signIn, withEditor } from "./browser.mjs";
 
 const password = "Friendly#1";
 
@@ -28,6 +28,8 @@ test("a colleague follows an invitation, works in the project, and is removed ag
   assert.ok(link.startsWith(`${server.url}/#/invite/quenrift/`), link);
 
   const ida = await browser.person();
+  await ida.goto(link);
+  await expectVisible(ida.getByText("An administrator can create an account for you"));
   await signIn(ida, "ida", password, link);
   await expectVisible(ida.getByRole("heading", { name: "quenrift invites you to Moon landing" }));
   await ida.getByRole("button", { name: "Join" }).click();
@@ -38,11 +40,12 @@ test("a colleague follows an invitation, works in the project, and is removed ag
   await expectVisible(ida.getByRole("button", { name: "Moon landing", pressed: true }));
 
   // She was invited to look; her own project is hers to change.
+  assert.equal(await ida.getByRole("link", { name: "Build a workflow" }).count(), 0);
   await ida.goto("/#/workflow_list");
   await expectVisible(ida.getByText("you can look at everything, but not change it"));
   assert.equal(await ida.getByRole("button", { name: "New workflow" }).count(), 0);
-  await ida.goto("/");
-  await ida.getByRole("button", { name: "Personal project" }).last().click();
+  await ida.getByRole("button", { name: "Build something in your personal project" }).click();
+  await expectVisible(ida.getByRole("link", { name: "Build a workflow" }));
   await ida.goto("/#/workflow_list");
   await expectVisible(ida.getByRole("button", { name: "New workflow" }));
   await ida.goto("/");
@@ -74,6 +77,25 @@ test("a link that was never given out says so and names whom to ask", async () =
   await owner.goto(`/#/invite/quenrift/abcdefghij/${"0".repeat(32)}`);
   await expectVisible(owner.getByRole("alert").filter({ hasText: "The link has expired" }));
   await expectVisible(owner.getByText("Ask quenrift for a new link."));
+});
+
+test("a link to a table or a node leads into its project, and another project begins at the list", async () => {
+  const api = await administrator(server);
+  api.headers.Project = (await api.post("/v1/project/create", { name: "Elsewhere" })).uuid;
+  const columns = [{ name: "word", type: "string", unique: false }];
+  const { uid } = await api.post("/v1/data_table/create", { name: "Words", columns });
+  const { id } = await api.post("/v1/custom_app/create", { name: "Greeting", code: "let a" });
+  const current = owner.getByRole("combobox", { name: "Project" });
+  for (const [address, heading, list] of [
+    [`data_table_list/${uid}`, "Words", "Data Tables"],
+    [`custom_app_list/edit?id=${id}`, "Greeting", "Custom App"],
+  ]) {
+    await owner.goto(`/#/${address}`);
+    await expectVisible(owner.getByRole("heading", { name: heading }));
+    await choose(owner, current, "Personal project");
+    await expectVisible(owner.getByRole("heading", { name: list }));
+    await expectGone(owner.getByText(heading, { exact: true }));
+  }
 });
 
 test("a project gets another name", async () => {
