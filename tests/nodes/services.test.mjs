@@ -95,7 +95,7 @@ test("a workflow calls a web service", async () => {
     query_parameters: '{"tag": ["x", "y z"], "q": 7}',
     cookie: "id=abc==; broken; other=1",
     body: "{{start.output.0.word}}",
-    timeout: 5,
+    timeout: " 5\n", // as a script prints it
   };
   const { output, error } = await run("api-request", parameters, { word: "grün" });
   assert.equal(error ?? "", "");
