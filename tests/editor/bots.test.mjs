@@ -7,7 +7,7 @@ import { playTelegram } from "../support/chat/telegram.mjs";
 import { startServer } from "../support/server.mjs";
 import { choose, expectGone, expectVisible, openBrowser, rowAction } from "./browser.mjs";
 import { isSaved } from "./drawing.mjs";
-import { addNext, field, panel, press, runTest, setting } from "./panels.mjs";
+import { addNext, field, insertValue, panel, press, runTest, setting } from "./panels.mjs";
 
 const token = "4711:first-bot";
 let telegram, server, browser;
@@ -59,8 +59,11 @@ test("from an empty list to a command that people use", async () => {
   await expectVisible(parameters.getByText("“one” doesn’t fit"));
   await parameters.getByLabel("If it is left out").fill("1");
   await expectGone(parameters.getByText("doesn’t fit"));
-  await addNext(page, "Do nothing");
+  await addNext(page, "Output");
+  // What is offered is there in a run, too.
+  await insertValue(page, setting(page, "workflow_output"), /^username ada/);
   await runTest(page);
+  await expectVisible(page.getByRole("region", { name: "Answer" }).getByText("ada", { exact: true }));
   await page.keyboard.press("Control+S");
   await isSaved(page);
 

@@ -98,7 +98,8 @@ export function readyForTest(workflow: Workflow, forms: Forms): Workflow {
   return tool ? withToolCall(workflow, start, tool) : workflow;
 }
 
-// What nodes with a sample will give in the next test.
+// What starts with a sample give as long as nobody has called them. Where a kind has an example, its sample is only what
+// is sent, such as a platform's own message.
 export function sampleOutputs(workflow: Workflow, forms: Forms): Outputs {
   const outputs: Outputs = new Map();
   const start = liveStart(workflow);
@@ -108,6 +109,7 @@ export function sampleOutputs(workflow: Workflow, forms: Forms): Outputs {
   const tool = testedTool(workflow, start);
   for (const each of toolsOf(workflow, start)) outputs.set(each.instId, [callOf(each)]);
   if (tool) outputs.set(start.instId, [callOf(tool)]);
-  else if (sampleOf(start).trim()) outputs.set(start.instId, [takenApart(sampleOf(start))]);
+  else if (sampleOf(start).trim() && !findType(start.template)?.example)
+    outputs.set(start.instId, [takenApart(sampleOf(start))]);
   return outputs;
 }

@@ -1,6 +1,13 @@
 import { computed, ref, shallowRef, watch, type Ref } from "vue";
 import { isRecord } from "../../api/json";
-import { fetchExecution, fetchOutput, listExecutions, listFastExecutions } from "../../api/runs/executions";
+import {
+  fetchExecution,
+  fetchOutput,
+  isTest,
+  listExecutions,
+  listFastExecutions,
+  type Execution,
+} from "../../api/runs/executions";
 import type { Node, Runtime, Workflow } from "../../workflow/document";
 import { exampleOutputs } from "../../workflow/examples";
 import { isInLoop } from "../../workflow/graph";
@@ -56,19 +63,24 @@ export function useValues(
     if (ran) given.value = new Map([...given.value, ...outputsOf(ran)]);
   });
 
+  // A changed sample shows what the next test will give.
+  const samples = computed(() => sampleOutputs(workflow.value, forms.value));
+  watch(samples, (now, before) => {
+    const changed = [...new Set([...before.keys(), ...now.keys()])].filter(
+      (id) => JSON.stringify(now.get(id)) !== JSON.stringify(before.get(id)),
+    );
+    if (changed.some((id) => given.value.has(id)))
+      given.value = new Map([...given.value].filter(([id]) => !changed.includes(id)));
+  });
+
   const outputs = computed<Outputs>(
     () =>
-      new Map([
-        ...examples.value,
-        ...exampleOutputs(workflow.value, resources()),
-        ...given.value,
-        ...sampleOutputs(workflow.value, forms.value),
-      ]),
+      new Map([...examples.value, ...exampleOutputs(workflow.value, resources()), ...samples.value, ...given.value]),
   );
 
   // A workflow that has run before needs no test for it. Asked for when somebody opens the first node.
   let recalled = false;
-  const ranBefore = shallowRef<Workflow>();
+  const ranBefore = shallowRef<Execution>();
   // What that run stored of each node.
   const latest = computed(
     () =>
@@ -97,6 +109,12 @@ export function useValues(
     if (!expression.startsWith("var.env."))
       return evaluate(expression, outputs.value, isInLoop(workflow.value, reader, sourceOf(expression)));
     return resources().projectVariables?.find(({ key }) => `var.env.${key}` === expression)?.value;
+  }
+
+  // Whether a node's values are made up for tests, and not what a caller has sent.
+  function isSampled(id: string): boolean {
+    const ran = run.document.value ?? ranBefore.value;
+    return samples.value.has(id) && (!ran || isTest(ran) || !given.value.has(id));
   }
 
   const outputFor = (reader: string, id: string): unknown =>
@@ -132,5 +150,5 @@ export function useValues(
     void recall();
   }
 
-  return { latest, recall, need, forget, valueOf, outputFor };
+  return { latest, recall, need, forget, valueOf, outputFor, isSampled };
 }
