@@ -381,12 +381,14 @@ Output Runner::Run(const Script& script, const std::stop_token& stop) {
     return ToolOf(script.language) ? RunProgram(script, stop, nullptr) : RunEmbedded(script, stop);
 }
 
-Output Runner::RunDaemon(const Script& script, const std::stop_token& stop, const Started& started) {
+Output Runner::RunDaemon(const Script& script, const std::stop_token& stop, const Started& started,
+                         const Processes::Listener& listener) {
     if (!ToolOf(script.language)) Fail("an embedded interpreter can't run for months: choose a program");
-    return RunProgram(script, stop, &started);
+    return RunProgram(script, stop, &started, listener);
 }
 
-Output Runner::RunProgram(const Script& script, const std::stop_token& stop, const Started* started) {
+Output Runner::RunProgram(const Script& script, const std::stop_token& stop, const Started* started,
+                          const Processes::Listener& listener) {
     const Tool& tool = *ToolOf(script.language);
     const char* image = started ? nullptr : ImageFor(script.language);
     if (!image) Require(script.language);
@@ -415,8 +417,10 @@ Output Runner::RunProgram(const Script& script, const std::stop_token& stop, con
         if (runs_in_place) files.emplace_back(file);
         ended = RunInDocker(script, image, command, std::move(files), stop);
     } else if (started) {
-        ended = processes_.RunDaemon(command, stop,
-                                     [&](pid_t process) { (*started)(process, fs::path(file).filename().native()); });
+        // Else Python keeps what it prints for hours.
+        command.variables["PYTHONUNBUFFERED"] = "1";
+        ended = processes_.RunDaemon(
+            command, stop, [&](pid_t process) { (*started)(process, fs::path(file).filename().native()); }, listener);
     } else {
         ended = processes_.Run(command, deadline, stop);
     }

@@ -111,7 +111,8 @@ public:
     // The same for a program that may run for months. It has no time limit, and only the end of what it prints is kept.
     // `started` learns its process and the name of the file with its code.
     using Started = std::function<void(pid_t process, const std::string& file)>;
-    Output RunDaemon(const Script& script, const std::stop_token& stop, const Started& started);
+    Output RunDaemon(const Script& script, const std::stop_token& stop, const Started& started,
+                     const Processes::Listener& listener = {});
     // Runs the code of a custom node (scripts/custom_code.h) here, whatever `EnableDocker` says. Blocks until it has
     // ended.
     CustomResult RunCustom(const CustomCode& code, const std::stop_token& stop);
@@ -183,7 +184,8 @@ public:
 
 private:
     // `started` is given for a daemon only.
-    Output RunProgram(const Script& script, const std::stop_token& stop, const Started* started);
+    Output RunProgram(const Script& script, const std::stop_token& stop, const Started* started,
+                      const Processes::Listener& listener = {});
     // `files` are those that the command reads.
     Ended RunInDocker(const Script& script, const char* image, const Command& command, Paths files,
                       const std::stop_token& stop);

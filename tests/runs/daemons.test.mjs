@@ -116,6 +116,15 @@ test("the processes follow the workflow, and none outlives it, its switch or a k
   assert.deepEqual(sleeping(70002), untouched);
 });
 
+test("the page shows what a script has printed last, to those who may write", async () => {
+  const code = "import time\nfor at in range(2000): print('line', at)\nprint('ready'); time.sleep(70009)";
+  const id = await save(owner, code);
+  const shown = async () => (await daemonOf(owner, id)).output;
+  await until(async () => /line 1999\nready\n$/.test(await shown()), "the page doesn't show it");
+  assert.match(await shown(), /^line 1\d+\n/);
+  await owner.post("/v1/workflow/delete", { ids: [id] });
+});
+
 test("a script that fails at once starts ever more rarely, and one that ends well is done", async () => {
   const failing = await save(owner, 'open("failing", "a").write("x")\nraise SystemExit("no disk")');
   const done = await save(owner, 'open("done", "a").write("x")');

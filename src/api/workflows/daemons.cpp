@@ -43,10 +43,11 @@ struct DaemonWorkflow {
     bool hasRunningPro = false;
     bool hasEnded = false;  // all its scripts have ended by themselves
     std::string error;      // of a script that has failed and will start again
+    std::string output;     // the last lines of one of its scripts, for those who may write
 };
 BOOST_DESCRIBE_STRUCT(DaemonWorkflow, (),
                       (workflowId, name, project, runningProNum, wantedProNum, enable, runningProList, hasRunningPro,
-                       hasEnded, error))
+                       hasEnded, error, output))
 
 DaemonWorkflow Shown(const triggers::DaemonWorkflow& daemon, bool in_cluster) {
     DaemonWorkflow shown{.workflowId = daemon.workflow.id,
@@ -56,6 +57,7 @@ DaemonWorkflow Shown(const triggers::DaemonWorkflow& daemon, bool in_cluster) {
                          .enable = daemon.workflow.enabled};
     for (const triggers::Daemon& copy : daemon.copies) {
         if (!copy.error.empty()) shown.error = copy.error;
+        if (!copy.output.empty()) shown.output = copy.output;
         if (triggers::IsRunning(copy))
             shown.runningProList.push_back({.id = copy.id,
                                             .pid = copy.pid,
@@ -77,7 +79,11 @@ void DaemonApi::Register(Routes& routes) {
         if (settings_.isCloudQuenriftHost) throw base::Error(kPermissionDenied);
         std::vector<DaemonWorkflow> list;
         for (const triggers::DaemonWorkflow& daemon : triggers::GetDaemonWorkflowList(databases_, caller.user)) {
-            if (RightsIn(caller, daemon.workflow.project)) list.push_back(Shown(daemon, settings_.IsCluster()));
+            const auto rights = RightsIn(caller, daemon.workflow.project);
+            if (!rights) continue;
+            list.push_back(Shown(daemon, settings_.IsCluster()));
+            // It may hold variables' values.
+            if (!rights->mayWrite) list.back().output.clear();
         }
         return Ok(
             json::Object{{"list", json::ToValue(list)}, {"total", list.size()}, {"cluster", settings_.IsCluster()}});

@@ -63,8 +63,9 @@ public:
     }
     // The same for a program that may run for months: it has no time limit, and only the end of its output is kept.
     // `started` learns its process.
-    Ended RunDaemon(const Command& command, const std::stop_token& stop, const std::function<void(pid_t)>& started) {
-        return Supervise(command, std::chrono::steady_clock::time_point::max(), stop, &started, {});
+    Ended RunDaemon(const Command& command, const std::stop_token& stop, const std::function<void(pid_t)>& started,
+                    const Listener& listener = {}) {
+        return Supervise(command, std::chrono::steady_clock::time_point::max(), stop, &started, listener);
     }
     // Starts a long-lived program. The limits apply only while the ResourceWatchdog holds it.
     std::unique_ptr<Child> Start(const Command& command, std::initializer_list<int> files);

@@ -22,6 +22,7 @@ struct Daemon {
     std::string filename;   // of the process's script
     std::string executeIp;  // "" once the script has ended by itself, and in a cluster: nobody starts it
     std::string error;      // with which the latest process failed
+    std::string output;     // its last lines
     base::Time lastHeartbeatTime;
     base::Time createAt;
     base::Time updateAt;
@@ -29,7 +30,8 @@ struct Daemon {
     static storage::Layout Table();
 };
 BOOST_DESCRIBE_STRUCT(Daemon, (),
-                      (id, workflowId, name, pid, filename, executeIp, error, lastHeartbeatTime, createAt, updateAt))
+                      (id, workflowId, name, pid, filename, executeIp, error, output, lastHeartbeatTime, createAt,
+                       updateAt))
 
 inline constexpr std::string_view kDaemonNode = "daemon";
 // Each copy is a process that stays, so a slip of the keyboard must not start a million.

@@ -8,6 +8,7 @@
 #include "base/log/log.h"
 #include "base/reason.h"
 #include "base/sleep.h"
+#include "base/text/utf8.h"
 #include "scripts/daemon_runs.h"
 
 namespace triggers {
@@ -20,6 +21,7 @@ using Clock = std::chrono::steady_clock;
 constexpr auto kInterval = 3s;
 constexpr auto kHeartbeat = 30s;
 constexpr auto kMaxSilence = 120s;
+constexpr std::size_t kKeptOutput = std::size_t(4) << 10;
 
 bool IsDaemon(const std::optional<workflows::Workflow>& workflow) {
     return workflow && workflow->triggerApp == kDaemonNode;
@@ -42,6 +44,7 @@ public:
         std::string filename;
         std::string error;
         bool isDone = false;
+        std::string output = {};
     };
 
     // For one that can't start, and only says why.
@@ -70,10 +73,13 @@ private:
         while (!stop.stop_requested()) {
             const auto begin = Clock::now();
             try {
-                runner.RunDaemon(script, stop, [this](pid_t process, const std::string& file) {
-                    // A script that fails again and again shows its error all the time.
-                    Set({.pid = std::to_string(process), .filename = file, .error = Current().error});
-                });
+                runner.RunDaemon(
+                    script, stop,
+                    [this](pid_t process, const std::string& file) {
+                        // A script that fails again and again shows its error all the time.
+                        Set({.pid = std::to_string(process), .filename = file, .error = Current().error});
+                    },
+                    [this](std::string_view printed) { Add(printed); });
                 base::log::Info("daemon id:{} is normal done", id);
                 return Set({.isDone = true});
             } catch (const std::exception& error) {
@@ -88,9 +94,20 @@ private:
     void Set(State state) {
         {
             const std::lock_guard lock(mutex_);
+            state.output = std::move(state_.output);
             state_ = std::move(state);
         }
         changed_();
+    }
+
+    // The rows are written every few seconds anyway.
+    void Add(std::string_view printed) {
+        const std::lock_guard lock(mutex_);
+        std::string& output = state_.output;
+        output += printed;
+        if (output.size() <= kKeptOutput) return;
+        output.erase(0, output.size() - kKeptOutput);
+        if (const auto end = output.find('\n'); end != std::string::npos) output.erase(0, end + 1);
     }
 
     const std::function<void()> changed_;
@@ -213,12 +230,16 @@ void Daemons::Record(const Daemon& row, Copy& copy) {
         copy.ForgetError();
         state.error.clear();
     }
-    if (!state.isDone && !is_late && state.pid == row.pid && state.filename == row.filename && state.error == row.error)
-        return;
+    state.output = base::ToUtf8(state.output);
+    const bool has_changed =
+        state.isDone || is_late || state.pid != row.pid || state.filename != row.filename || state.error != row.error;
+    if (!has_changed && state.output == row.output) return;
+    // What is printed is no heartbeat: an error is forgotten some time after one.
+    const base::Time heartbeat = has_changed ? base::Now() : row.lastHeartbeatTime;
     databases_.Main().Write([&](storage::Connection& connection) {
-        connection.Update<Daemon>("pid=?, filename=?, error=?, execute_ip=?, last_heartbeat_time=? where id=?",
-                                  state.pid, state.filename, state.error, state.isDone ? "" : scripts::LocalIp(),
-                                  base::Now(), row.id);
+        connection.Update<Daemon>(
+            "pid=?, filename=?, error=?, output=?, execute_ip=?, last_heartbeat_time=? where id=?", state.pid,
+            state.filename, state.error, state.output, state.isDone ? "" : scripts::LocalIp(), heartbeat, row.id);
     });
 }
 

@@ -43,6 +43,8 @@ export interface DaemonRow extends Trigger {
   hasEnded: boolean;
   // Of a script that has failed and will start again.
   error: string;
+  // What one of its scripts has printed last.
+  output: string;
 }
 
 // "status" is "true" for those that are on, "false" for the others, "" for all.
