@@ -106,6 +106,21 @@ test("each failure names its reason, its setting and the values that the advice 
     [compare("Date&Time", "soon", "2006-01-02 15:04:05#after", "soon"), "no_date", "condition_list", { value: "soon" }],
     [compare("String", "a", "regex", "("), "no_pattern", "condition_list", { value: "(" }],
     [script("python3", "def f():\n  1 / 0\nf()"), "code_line", "code", { line: "2" }, /"script\.py".*ZeroDivision/s],
+    [script("python3", "import json, no_such_package"), "no_package", "code", { name: "no_such_package" }, /NotFound/],
+    [
+      script("javascript_vm", "async function main_handler() {\n  null.x }"),
+      "code_line",
+      "code",
+      { line: "2" },
+      /^TypeE/,
+    ],
+    [
+      script("go_vm", 'package main\nfunc main() {\n\tpanic("told")\n}'),
+      "code_line",
+      "code",
+      { line: "3" },
+      /^script\.go:3:2: panic\nrun: told$/,
+    ],
     [
       script("shell", "echo execute command timeout >&2; exit 3"),
       "code",
