@@ -212,4 +212,7 @@ test("without a new entry, a run ends with its look into the feeds", async () =>
   await until(() => Number(count("news")) >= 3, "nobody looks any more");
   await owner.post("/v1/workflow/enabled", { id });
   assert.equal(count("tell"), "1");
+  const [{ uid }] = (await owner.post("/v1/execution/list", { workflowId: id, limit: 1, offset: 0 })).list;
+  const { apps } = await owner.post("/v1/execution/get", { uid });
+  assert.equal(apps[0].runtime.parameters.nothing_new, true);
 });

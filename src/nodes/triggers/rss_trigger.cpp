@@ -40,7 +40,9 @@ public:
         if (!Execution().IsTest()) RemoveSeen(found);
         json::Array entries;
         for (const triggers::KnownEntry& each : found) entries.push_back(json::ToValue(each.entry));
-        return found.empty() && !Execution().IsTest() ? EndBranch(std::move(entries)) : Done(std::move(entries));
+        if (!found.empty() || Execution().IsTest()) return Done(std::move(entries));
+        SetParameter("nothing_new", true);  // the editor tells it
+        return EndBranch(std::move(entries));
     }
 
 private:
