@@ -51,6 +51,14 @@ void Messages::Add(storage::Connection& connection, const Notice& notice) {
     Store(connection, RowOf(notice, LocalNow()));
 }
 
+void Messages::SetTaskRead(storage::Connection& connection, const std::string& user, std::string_view words) {
+    const std::string inside = storage::Containing(words);
+    const std::string at_end = inside.substr(0, inside.size() - 1);
+    connection.Update<Message>(
+        "status=? where user=? and status=? and (title like ? escape '!' or content like ? escape '!')", Message::kRead,
+        user, Message::kUnread, inside, at_end);
+}
+
 void Messages::AddOrUpdateMessage(const Notice& notice) {
     const std::tm now = LocalNow();
     const Message row = RowOf(notice, now);
@@ -80,13 +88,16 @@ Page<Message> Messages::GetMessageList(const std::string& user, std::int64_t sta
 }
 
 std::int64_t Messages::GetUnReadMessageCount(const std::string& user) {
-    const std::string silenced = GetSilencedProjects(databases_, user);
-    std::int64_t count = 0;
-    for (storage::Database* database : databases_.All())
-        count += database->Read([&](storage::Connection& connection) {
-            return connection.Count<Message>(kOwned + " and status=?", user, silenced, Message::kUnread);
-        });
-    return count;
+    const auto count = [&](const std::string& silenced) {
+        std::int64_t sum = 0;
+        for (storage::Database* database : databases_.All())
+            sum += database->Read([&](storage::Connection& connection) {
+                return connection.Count<Message>(kOwned + " and status=?", user, silenced, Message::kUnread);
+            });
+        return sum;
+    };
+    // Every open page asks again and again, mostly for nothing.
+    return count("") == 0 ? 0 : count(GetSilencedProjects(databases_, user));
 }
 
 std::optional<Message> Messages::GetMessage(const std::string& user, std::int64_t id) {

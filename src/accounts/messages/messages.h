@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "accounts/data_owners.h"
@@ -33,6 +34,8 @@ public:
     void AddOrUpdateMessage(const Notice& notice);
     // As a part of the transaction that stores the cause, in the project's database.
     static void Add(storage::Connection& connection, const Notice& notice);
+    // The user's task is done, or nobody waits for it any more. Its notice has `words` in its title, or at its end.
+    static void SetTaskRead(storage::Connection& connection, const std::string& user, std::string_view words);
 
     // A person sees their own notices, of all projects that may ask him. A `status` of 0 stands for both.
     Page<Message> GetMessageList(const std::string& user, std::int64_t status, std::int64_t limit, std::int64_t offset);
