@@ -80,6 +80,7 @@ test("only these routes are open without signing in", () => {
       "POST /v1/user/login",
       "POST /v1/webhook/async-api/:token",
       "POST /v1/webhook/callback/:callback_id",
+      "POST /v1/webhook/email_approval/:data",
       "POST /v1/webhook/sync-api/:token",
       "POST /v1/webhook/telegram/:token",
       "POST /v1/weixin_work/callback/:corpId/:agentID",

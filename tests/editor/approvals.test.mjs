@@ -42,11 +42,17 @@ test("a run says whom it waits for, and goes on with the answer", async () => {
   await expectVisible(card.getByText("Waits for bob"));
   await expectVisible(page.getByText("“Ask for approval” waits for an answer from bob"));
 
-  // The notice itself takes the answer.
+  // The notice itself takes the answer, and stays unread until then.
   await phone.reload();
+  await expectVisible(phone.getByRole("link", { name: "Questions to decide: 1" }));
   await phone.getByRole("button", { name: "Notices, 1 unread" }).click();
-  await phone.getByRole("button", { name: /Please decide: New laptop/ }).click();
+  const notice = phone.getByRole("button", { name: /Please decide: New laptop/ });
+  await notice.click();
   const dialog = phone.getByRole("dialog", { name: "New laptop" });
+  await dialog.getByRole("button", { name: "Cancel" }).click();
+  await expectGone(dialog);
+  await expectVisible(notice.getByText("New", { exact: true }));
+  await notice.click();
   await expectVisible(dialog.getByText("quenrift asks you"));
   await expectVisible(dialog.getByText(content));
   await dialog.getByLabel("Comment").fill("Not this year");
@@ -72,40 +78,29 @@ test("a run that asks by mail says whose answer it waits for", async (t) => {
   await page.getByRole("button", { name: "Test", exact: true }).click();
   await expectVisible(page.getByText("“Ask” waits for an answer from ada@example.com, eli@example.com"));
   const [approve] = post.mails[0].text.match(/https?:\S+/);
-  await fetch(approve);
+  await phone.goto(approve);
+  await phone.getByRole("button", { name: "Approve" }).click();
+  await expectVisible(phone.getByText("Your answer: Approve"));
   await expectVisible(page.getByText("“Ask” waits for an answer from eli@example.com"));
 });
 
+const ask = (title, more) =>
+  admin.post("/v1/workflow/test", {
+    name: title,
+    desc: "",
+    engine: "standard",
+    apps: [start("Ask"), step("Ask", [1, 0], [], "approval", { title, members: ["bob"], attr: "Any", ...more })],
+  });
+const choice = (title) => phone.getByLabel(`Select “${title}”`).first();
+
 test("several questions get one answer, also when somebody else was faster with one of them", async () => {
-  const ask = (title) =>
-    admin.post("/v1/workflow/test", {
-      name: title,
-      desc: "",
-      engine: "standard",
-      apps: [
-        { instId: "a", name: "a", template: "start-trigger", positions: [0, 0], connections: ["b"] },
-        {
-          instId: "b",
-          name: "b",
-          template: "approval",
-          positions: [300, 0],
-          parameters: { title, members: ["bob", "quenrift"], attr: "Any", yes: "Buy", no: "Leave it" },
-        },
-      ],
-    });
   for (const title of ["Chairs", "Lamps"]) {
-    await ask(title);
+    await ask(title, { members: ["bob", "quenrift"], yes: "Buy", no: "Leave it" });
     const open = { status: "todo", keyword: title };
     await until(async () => (await admin.post("/v1/approval/list", open)).list?.length > 0, `${title} is asked`);
   }
-  await phone.goto("/#/");
   await phone.goto("/#/approval_list");
-  for (const title of ["Chairs", "Lamps"])
-    await phone
-      .getByText(`Select “${title}”`)
-      .or(phone.getByLabel(`Select “${title}”`))
-      .first()
-      .check({ force: true });
+  for (const title of ["Chairs", "Lamps"]) await choice(title).check({ force: true });
   await phone.getByRole("button", { name: "Decide the selected ones (2)" }).click();
   const { list } = await admin.post("/v1/approval/list", { status: "todo", keyword: "Lamps" });
   await admin.post("/v1/approval/submit", { ids: [list[0].id], status: -1 });
@@ -114,4 +109,34 @@ test("several questions get one answer, also when somebody else was faster with 
   await choose(phone, phone.getByRole("combobox", { name: "State" }), "Answered");
   await expectVisible(phone.getByRole("row", { name: /Chairs/ }).getByText("Approved"));
   assert.equal(await phone.getByRole("row", { name: /Lamps/ }).count(), 0);
+
+  // Whoever was too late reads who has decided, and how.
+  await phone.getByRole("button", { name: /^Notices/ }).click();
+  await phone.getByRole("button", { name: /Please decide: Lamps/ }).click();
+  const record = phone.getByRole("dialog", { name: "Lamps" });
+  await expectVisible(record.getByText("Rejected"));
+  await expectVisible(record.getByText("quenrift: Leave it"));
+});
+
+test("only questions with the same answers are decided together, and a run tells who can't answer", async () => {
+  const { uid } = await ask("Vase", { yes: "Refund", no: "Replace" });
+  await ask("Holiday");
+  await until(async () => (await admin.post("/v1/execution/get", { uid })).apps[1].runtime?.output, "nobody is asked");
+  await phone.goto("/#/");
+  await phone.reload();
+  await phone.getByRole("link", { name: /Questions to decide/ }).click();
+  await choice("Vase").check({ force: true });
+  await expectVisible(phone.getByText("This question has other answers."));
+  assert.ok(await choice("Holiday").isDisabled());
+
+  const { list } = await admin.post("/v1/user/list", { keyword: "bob" });
+  await admin.post("/v1/user/enabled", { id: list[0].id, enabled: false });
+  await page.goto(`/#/execution/${uid}`);
+  await expectVisible(page.getByText("Can’t answer, because disabled or no longer in this project: bob"));
+  await page.getByRole("button", { name: /^Notices/ }).click();
+  await page
+    .getByRole("button", { name: /bob can’t answer/ })
+    .first()
+    .click();
+  await expectVisible(page.getByText(/waits for somebody whose account is disabled/));
 });

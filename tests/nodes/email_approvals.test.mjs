@@ -83,6 +83,8 @@ async function mailTo(recipient, count = 1) {
 }
 const linksIn = (mail) => [...mail.text.matchAll(/https?:\S+/g)].map(([link]) => new URL(link).pathname);
 const open = async (path) => (await visitor.send("GET", path)).body.trim();
+// Presses the button on the page behind a link.
+const vote = async (path) => (await visitor.send("POST", path)).body.trim();
 
 const wayTaken = async (uid) => {
   await end(uid);
@@ -131,14 +133,20 @@ test("two people are asked by mail, and one approval is not enough for both", as
   const [approve, reject, info] = linksIn(ada);
   assert.deepEqual(linksIn(eva), [info]);
   assert.match(await open(info), /still open.*Nobody has answered yet/s);
-  const thanks = await visitor.send("GET", approve);
-  assert.equal(thanks.headers["content-type"], "text/html; charset=UTF-8");
-  assert.match(thanks.body, /Your answer: <strong>Ja<\/strong>/);
-  assert.ok(thanks.body.includes("B&uuml;cher") || thanks.body.includes("Bücher &lt;b&gt;"));
-  for (const link of [approve, reject]) assert.equal(await open(link), "repeat operation");
+  // As scanners do, which open all links of a mail.
+  for (const mail of [ada, bob]) for (const link of linksIn(mail).slice(0, 2)) await open(link);
+  const question = await visitor.send("GET", approve);
+  assert.equal(question.headers["content-type"], "text/html; charset=UTF-8");
+  assert.match(question.body, /Line 1 &amp; &lt;script.*<form method="post">.*<button class="approve">Ja</s);
+  assert.ok(question.body.includes("B&uuml;cher") || question.body.includes("Bücher &lt;b&gt;"));
+  assert.match(await open(info), /Nobody has answered yet/);
+
+  assert.match(await vote(approve), /Your answer: <strong>Ja<\/strong>/);
+  for (const answer of [await vote(approve), await vote(reject), await open(reject)])
+    assert.match(answer, /first answer counts.*repeat operation.*still open.*ada@example.com: <strong>Ja</s);
   assert.equal((await resultOf(uid)).status, "doing");
 
-  await open(linksIn(bob)[0]);
+  await vote(linksIn(bob)[0]);
   assert.equal(await wayTaken(uid), "true");
   const { parameters, runtime } = await nodeOf(uid);
   const [output] = runtime.output;
@@ -189,8 +197,8 @@ test("an open question survives the server, and is decided once", async () => {
   await server.kill();
   await server.start();
   const count = post.mails.length;
-  const answers = await Promise.all([open(reject), open(reject), open(late)]);
-  assert.ok(answers.includes("repeat operation") || answers.some((text) => text.includes("has been decided")));
+  const answers = await Promise.all([vote(reject), vote(reject), vote(late)]);
+  assert.ok(answers.some((text) => /repeat operation|has been decided/.test(text)));
   const way = await wayTaken(uid);
   assert.equal(way, answers[2].includes("Your answer") ? "true" : "false");
   assert.equal(post.mails.length, count);
@@ -205,7 +213,7 @@ test("a server that ends among the mails goes on with the next one", async () =>
   await server.kill();
   post.refuse = () => undefined;
   await server.start();
-  await open(linksIn(await mailTo("jim@example.com"))[1]);
+  await vote(linksIn(await mailTo("jim@example.com"))[1]);
   assert.equal(await wayTaken(uid), "false");
   assert.equal(post.mails.filter(({ recipient }) => recipient === "ida@example.com").length, 1);
 });
@@ -217,11 +225,17 @@ test("after a stop or the time limit the links say that nobody waits", async () 
   await owner.post("/v1/execution/stop", { uid: stopped });
   assert.equal((await end(stopped)).status, "stop");
   for (const link of [approve, info]) assert.match(await open(link), /closed without a decision/);
+  assert.match(await vote(approve), /closed without a decision/);
 
   const late = await ask(cred, { members: ["dan@example.com"], timeout: 1 });
   assert.equal(await wayTaken(late), "terminate");
   assert.equal((await nodeOf(late)).runtime.output[0].Status, 99);
   assert.match(await open(linksIn(await mailTo("dan@example.com", 2))[1]), /closed without a decision/);
+
+  // One approval would have been enough, but there is only a rejection.
+  const silent = await ask(cred, { members: ["dan@example.com", "eve@example.com"], type: "or", timeout: 3 });
+  await vote(linksIn(await mailTo("dan@example.com", 3))[1]);
+  assert.equal(await wayTaken(silent), "false");
 });
 
 test("a retry mails only those who have no mail yet", async () => {
@@ -231,7 +245,7 @@ test("a retry mails only those who have no mail yet", async () => {
   const uid = await ask(await account(), { members: ["eli@example.com", "fay@example.com"] }, { errorHandler });
   const [approve] = linksIn(await mailTo("fay@example.com"));
   assert.equal(post.mails.filter(({ recipient }) => recipient === "eli@example.com").length, 1);
-  await open(approve);
+  await vote(approve);
   assert.equal(await wayTaken(uid), "true");
 
   post.refuse = () => new Error("no such user");
@@ -308,7 +322,7 @@ test("mails and pages are in the language of the workflow's owner", async (t) =>
   );
   assert.match(mail.text, /Ablehnen:\nhttp/);
   const [approve, , info] = linksIn(mail);
-  assert.match(await open(approve), /Ihre Antwort: <strong>Genehmigen/);
+  assert.match(await vote(approve), /Ihre Antwort: <strong>Genehmigen/);
   await end(uid);
   assert.match(await open(info), /Das ist entschieden:.*lea@example.com: keine Antwort/s);
 });
@@ -322,7 +336,7 @@ test("a forged link changes nothing", async () => {
   };
   await ask(await account(), { members: ["hal@example.com"] });
   const [approve, , info] = linksIn(await mailTo("hal@example.com"));
-  const id = query(server, "select max(id) from email_approval_operation");
+  const id = query(server, "select id from email_approval_operation where user='hal@example.com'");
   assert.ok(approve.endsWith(`/${link(`${id}#true`)}`));
   for (const [data, answer] of [
     ["0123", "Invalid Data"],
@@ -331,10 +345,11 @@ test("a forged link changes nothing", async () => {
     [link("true"), '{"response":{}}'],
     [link("1#2#true"), '{"response":{}}'],
     [link("one#true"), "Invalid Id"],
-    [link("999999#true"), "no row"],
+    [link("999999#true"), "This question no longer exists."],
   ])
-    assert.equal(await open(`/v1/webhook/email_approval/${data}`), answer, data);
-  assert.match(await open(`/v1/webhook/email_approval/${link(`${id}#perhaps`)}`), /<strong>ignore</);
+    for (const send of [open, vote]) assert.equal(await send(`/v1/webhook/email_approval/${data}`), answer, data);
+  for (const send of [open, vote])
+    assert.match(await send(`/v1/webhook/email_approval/${link(`${id}#perhaps`)}`), /<strong>ignore</);
   assert.equal(await open("/v1/webhook/email_approval_info/x"), "Not Exist");
   assert.match(await open(info), /still open.*Nobody has answered/s);
 });

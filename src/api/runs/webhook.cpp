@@ -14,6 +14,9 @@ namespace api {
 
 namespace {
 
+using workspace::EmailApproval;
+using workspace::EmailApprovals;
+
 constexpr std::string_view kRepeatedOperation = "requestError.repeatedOperation";
 
 // The week in which the run began, "202501", and 26 hexadecimal digits.
@@ -65,38 +68,70 @@ void WebHookApi::Register(Routes& routes) {
 
     const RouteOptions for_people{Right::Public, {.session = SessionUse::Ignore}};
     routes.Get("/webhook/email_approval/:data", for_people,
-               [this](const http::Request& request, const Reply& reply) { Vote(LastSegment(request), reply); });
+               [this](const Caller& caller, const http::Request& request, const Reply& reply) {
+                   AskForVote(caller, LastSegment(request), reply);
+               });
+    routes.Post("/webhook/email_approval/:data", for_people,
+                [this](const Caller& caller, const http::Request& request, const Reply& reply) {
+                    Vote(caller, LastSegment(request), reply);
+                });
     routes.Get("/webhook/email_approval_info/:approvalId", for_people,
                [this](const http::Request& request, const Reply& reply) { SendInfo(LastSegment(request), reply); });
 }
 
-void WebHookApi::Vote(const std::string& data, const Reply& reply) {
+std::optional<WebHookApi::VoteLink> WebHookApi::ReadLink(const std::string& data, const Reply& reply) const {
     if (settings_.isCloudQuenriftHost) throw base::Error(base::codes::kPermissionDenied);
     std::vector<std::string> parts;
+    const auto refuse = [&](std::string text) -> std::optional<VoteLink> {
+        SendText(reply, std::move(text));
+        return std::nullopt;
+    };
     try {
         parts = workspace::DecryptVote(settings_.emailApprovalLinkKey, data);
     } catch (const base::Error&) {
-        return SendText(reply, "Invalid Data");
+        return refuse("Invalid Data");
     }
-    if (parts.size() != 2) return reply.Send(Ok());
+    if (parts.size() != 2) {
+        reply.Send(Ok());
+        return std::nullopt;
+    }
     const std::string& number = parts[0];
-    std::int64_t id = 0;
-    const auto read = std::from_chars(number.data(), number.data() + number.size(), id);
-    if (read.ec != std::errc() || read.ptr != number.data() + number.size()) return SendText(reply, "Invalid Id");
+    VoteLink link;
+    const auto read = std::from_chars(number.data(), number.data() + number.size(), link.operation);
+    if (read.ec != std::errc() || read.ptr != number.data() + number.size()) return refuse("Invalid Id");
+    link.choice = parts[1] == "true" ? EmailApproval::kApproved : parts[1] == "false" ? EmailApproval::kRejected : 0;
+    return link;
+}
 
-    const std::int64_t choice = parts[1] == "true"    ? workspace::EmailApproval::kApproved
-                                : parts[1] == "false" ? workspace::EmailApproval::kRejected
-                                                      : workspace::EmailApproval::kOpen;
-    bool counts = false;
-    try {
-        counts = approvals_.UpdateEmailApprovalOperationById(id, choice, "");
-    } catch (const base::Error& error) {
-        return SendText(reply, error.what());
-    }
-    const auto vote = approvals_.GetEmailApprovalOperationById(id);
+// Scanners open all links of a mail, so a link only asks, and the button of its page votes.
+void WebHookApi::AskForVote(const Caller& caller, const std::string& data, const Reply& reply) {
+    const auto link = ReadLink(data, reply);
+    if (!link) return;
+    const auto vote = approvals_.GetEmailApprovalOperationById(link->operation);
     const auto votes = vote ? approvals_.GetEmailApproval(vote->approvalId) : std::nullopt;
-    if (!votes) return SendText(reply, "Internal Error");
-    SendHtml(reply, counts ? pages_.VotePage(votes->approval, *vote) : pages_.InfoPage(*votes));
+    if (!votes) return SendText(reply, caller.Text("approval_mail.gone"));
+    if (vote->status != EmailApproval::kOpen)
+        return SendHtml(reply, pages_.InfoPage(*votes, EmailApprovals::kRepeatedVote));
+    if (votes->approval.status != EmailApproval::kOpen) return SendHtml(reply, pages_.InfoPage(*votes));
+    SendHtml(reply, link->choice == EmailApproval::kOpen ? pages_.VotePage(votes->approval, *vote)
+                                                         : pages_.QuestionPage(votes->approval, link->choice));
+}
+
+void WebHookApi::Vote(const Caller& caller, const std::string& data, const Reply& reply) {
+    const auto link = ReadLink(data, reply);
+    if (!link) return;
+    bool counts = false;
+    std::string refusal;
+    try {
+        counts = approvals_.UpdateEmailApprovalOperationById(link->operation, link->choice, "");
+    } catch (const base::Error& error) {
+        refusal = error.what();
+        if (refusal != EmailApprovals::kRepeatedVote && refusal != storage::kNoRow) throw;
+    }
+    const auto vote = approvals_.GetEmailApprovalOperationById(link->operation);
+    const auto votes = vote ? approvals_.GetEmailApproval(vote->approvalId) : std::nullopt;
+    if (!votes) return SendText(reply, caller.Text("approval_mail.gone"));
+    SendHtml(reply, counts ? pages_.VotePage(votes->approval, *vote) : pages_.InfoPage(*votes, refusal));
 }
 
 void WebHookApi::SendInfo(const std::string& approval_id, const Reply& reply) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+#include <optional>
 #include <string>
 
 namespace config {
@@ -17,6 +19,7 @@ namespace api {
 
 class Reply;
 class Routes;
+struct Caller;
 
 // Where outside parties answer runs that wait for them: other programs, and people who were asked by mail. Knowing the
 // secret address is the only authorisation.
@@ -29,7 +32,15 @@ public:
     void Register(Routes& routes);
 
 private:
-    void Vote(const std::string& data, const Reply& reply);
+    // What a link in a mail stands for: a member's vote, and the choice; 0 for neither.
+    struct VoteLink {
+        std::int64_t operation = 0;
+        std::int64_t choice = 0;
+    };
+    // Nothing when it can't be read, which the reply has told then.
+    std::optional<VoteLink> ReadLink(const std::string& data, const Reply& reply) const;
+    void AskForVote(const Caller& caller, const std::string& data, const Reply& reply);
+    void Vote(const Caller& caller, const std::string& data, const Reply& reply);
     void SendInfo(const std::string& approval_id, const Reply& reply);
 
     const config::CmdFlag& settings_;

@@ -7,6 +7,7 @@
 
 #include <array>
 #include <climits>
+#include <cstring>
 #include <memory>
 #include <optional>
 
@@ -178,6 +179,16 @@ std::string RandomBytes(std::size_t count) {
 }
 
 std::string RandomHex(std::size_t bytes) { return Hex(RandomBytes(bytes)); }
+
+std::int64_t RandomId() {
+    constexpr std::uint64_t kLast = (std::uint64_t{1} << 52) - 1;
+    std::uint64_t id = 0;
+    while (id == 0) {
+        std::memcpy(&id, RandomBytes(sizeof id).data(), sizeof id);
+        id &= kLast;
+    }
+    return static_cast<std::int64_t>(id);
+}
 
 std::string GetRandomString(std::size_t length) {
     static constexpr std::string_view kLetters = "0123456789abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ";

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <string>
 #include <string_view>
 
@@ -38,6 +39,8 @@ std::string RandomHex(std::size_t bytes);
 std::string GetRandomString(std::size_t length);       // 0-9 a-z A-Z
 std::string GetRandomStringLower(std::size_t length);  // the same, lowered
 std::string UUID();
+// For rows whose ids outsiders keep: a restored database never gives one again. Browsers hold it exactly.
+std::int64_t RandomId();
 
 // Whether the holder of the key has signed the message. The key has 32 bytes.
 bool IsEd25519Signature(std::string_view public_key, std::string_view message, std::string_view signature);

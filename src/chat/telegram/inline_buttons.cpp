@@ -12,17 +12,10 @@ namespace {
 
 constexpr std::string_view kPrefix = "inlinekeyboard#";
 
-std::int64_t RandomId() {
-    std::int64_t id = 0;
-    const std::string digits = base::RandomHex(7);
-    std::from_chars(digits.data(), digits.data() + digits.size(), id, 16);
-    return id;
-}
-
 }  // namespace
 
 std::string InlineButtons::AddInlineKeyboardAppInst(const std::string& project, InlineKeyboardAppInst button) {
-    button.id = RandomId();
+    button.id = base::RandomId();
     databases_.OfProject(project).Write([&](storage::Connection& connection) { connection.Insert(button); });
     return std::string(kPrefix) + std::to_string(button.id);
 }

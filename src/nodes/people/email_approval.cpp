@@ -97,8 +97,8 @@ public:
         return Ask();
     }
 
-    static void Cancelled(storage::Connection& connection, const runs::InstanceKey& key, runs::CancelReason) {
-        workspace::EmailApprovals::Close(connection, key);
+    static void Cancelled(storage::Connection& connection, const runs::InstanceKey& key, runs::CancelReason reason) {
+        workspace::EmailApprovals::Close(connection, key, reason);
     }
 
 private:

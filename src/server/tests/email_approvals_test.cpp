@@ -37,8 +37,8 @@ public:
             });
     }
 
-    static void Cancelled(storage::Connection& connection, const runs::InstanceKey& key, runs::CancelReason) {
-        EmailApprovals::Close(connection, key);
+    static void Cancelled(storage::Connection& connection, const runs::InstanceKey& key, runs::CancelReason reason) {
+        EmailApprovals::Close(connection, key, reason);
     }
 
 private:

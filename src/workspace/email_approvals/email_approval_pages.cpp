@@ -34,6 +34,8 @@ constexpr Word kWords[] = {{"language"},
                            {"informs", "EndAt"},
                            {"asked"},
                            {"info"},
+                           {"confirm"},
+                           {"repeated"},
                            {"open"},
                            {"ended"},
                            {"decided"},
@@ -114,6 +116,13 @@ EmailApprovalPages::MailText EmailApprovalPages::Mail(const EmailApproval& appro
             .plain = Fill("email_approval_text.tpl", approval, values)};
 }
 
+std::string EmailApprovalPages::QuestionPage(const EmailApproval& approval, std::int64_t choice) const {
+    json::Object values = ValuesOf(approval);
+    values["Select"] = ChoiceText(approval, choice, "");
+    values["IsApproval"] = choice == EmailApproval::kApproved ? "yes" : "";
+    return Fill("approval_question.tpl", approval, std::move(values));
+}
+
 std::string EmailApprovalPages::VotePage(const EmailApproval& approval, const EmailApprovalOperation& vote) const {
     json::Object values = ValuesOf(approval);
     values["Select"] = ChoiceText(approval, vote.status, "ignore");
@@ -121,7 +130,7 @@ std::string EmailApprovalPages::VotePage(const EmailApproval& approval, const Em
     return Fill("approval_operation.tpl", approval, std::move(values));
 }
 
-std::string EmailApprovalPages::InfoPage(const EmailApprovals::Votes& votes) const {
+std::string EmailApprovalPages::InfoPage(const EmailApprovals::Votes& votes, std::string_view refusal) const {
     const EmailApproval& approval = votes.approval;
     json::Array details;
     for (const EmailApprovalOperation& vote : votes.operations) {
@@ -144,6 +153,7 @@ std::string EmailApprovalPages::InfoPage(const EmailApprovals::Votes& votes) con
     values["IsOpen"] = approval.status == EmailApproval::kOpen ? "yes" : "";
     values["IsEnded"] = approval.status == EmailApproval::kEnded ? "yes" : "";
     values["Details"] = std::move(details);
+    values["Refusal"] = refusal;
     return Fill("approval_info.tpl", approval, std::move(values));
 }
 

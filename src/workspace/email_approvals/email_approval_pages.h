@@ -1,6 +1,8 @@
 #pragma once
 
+#include <cstdint>
 #include <string>
+#include <string_view>
 
 #include "base/json/json.h"
 #include "base/time.h"
@@ -27,8 +29,11 @@ public:
     };
     // Only a member's mail has a vote. It may be given until `end`.
     MailText Mail(const EmailApproval& approval, const EmailApprovalOperation* vote, base::Time end) const;
+    // Asks whoever has followed a link whether this is to be the answer.
+    std::string QuestionPage(const EmailApproval& approval, std::int64_t choice) const;
     std::string VotePage(const EmailApproval& approval, const EmailApprovalOperation& vote) const;
-    std::string InfoPage(const EmailApprovals::Votes& votes) const;
+    // `refusal` is why a vote didn't count.
+    std::string InfoPage(const EmailApprovals::Votes& votes, std::string_view refusal = {}) const;
 
 private:
     json::Object ValuesOf(const EmailApproval& approval) const;

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "base/crypto/crypto.h"
 #include "base/error.h"
+#include "runs/live/unsaved.h"
 #include "runs/records/where_clause.h"
 #include "runs/runs.h"
 
@@ -75,8 +77,10 @@ std::optional<EmailApprovalOperation> EmailApprovals::GetEmailApprovalOperationB
 void EmailApprovals::AddEmailApproval(storage::Connection& connection, EmailApproval approval,
                                       const std::vector<std::string>& members) {
     connection.Insert(approval);
+    // In the order in which they are asked.
+    std::int64_t id = base::RandomId();
     for (const std::string& member : members) {
-        EmailApprovalOperation operation{.approvalId = approval.approvalId, .user = member};
+        EmailApprovalOperation operation{.id = id++, .approvalId = approval.approvalId, .user = member};
         connection.Insert(operation);
     }
     runs_.Signal(connection, AskerOf(approval));
@@ -107,7 +111,7 @@ bool EmailApprovals::UpdateEmailApprovalOperationById(std::int64_t id, std::int6
     const auto votes = operation ? GetEmailApproval(operation->approvalId) : std::nullopt;
     if (!votes) throw base::Error(base::codes::kInternal, std::string(storage::kNoRow));
     const EmailApproval& approval = votes->approval;
-    const auto refuse = [] { throw base::Error(base::codes::kInternal, "repeat operation"); };
+    const auto refuse = [] { throw base::Error(base::codes::kInternal, std::string(kRepeatedVote)); };
     if (operation->status != EmailApproval::kOpen) refuse();
     if (approval.status != EmailApproval::kOpen || status == EmailApproval::kOpen)
         return approval.status == EmailApproval::kOpen;
@@ -132,8 +136,16 @@ bool EmailApprovals::UpdateEmailApprovalOperationById(std::int64_t id, std::int6
     return databases_.OfProject(approval.project).Write(vote, runs::kRunIsolation);
 }
 
-void EmailApprovals::Close(storage::Connection& connection, const runs::InstanceKey& asker) {
-    CloseAs(connection, EmailApproval::kEnded, asker);
+void EmailApprovals::Close(storage::Connection& connection, const runs::InstanceKey& asker, runs::CancelReason reason) {
+    // At the deadline a rejection counts, though it waited for the others.
+    const auto rejections = [&] {
+        return connection.Value<std::int64_t>(
+            "select count(*) from email_approval_operation where status=? and approval_id in (select approval_id from "
+            "email_approval where execution_uid=? and node_id=? and `index`=? and loop_index=?)",
+            EmailApproval::kRejected, asker.executionUid, asker.nodeId, asker.index, asker.loopIndex);
+    };
+    const bool is_rejected = reason == runs::CancelReason::TimedOut && rejections() > 0;
+    CloseAs(connection, is_rejected ? EmailApproval::kRejected : EmailApproval::kEnded, asker);
 }
 
 void EmailApprovals::ForgetRuns(storage::Connection& connection, std::span<const storage::Bound> uids) {

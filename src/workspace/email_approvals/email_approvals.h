@@ -11,6 +11,7 @@
 #include "workspace/email_approvals/email_approval.h"
 
 namespace runs {
+enum class CancelReason : std::uint8_t;
 struct InstanceKey;
 class Runs;
 }  // namespace runs
@@ -41,12 +42,13 @@ public:
     void SetSent(const EmailApproval& approval);
     void SetSent(const EmailApproval& approval, const EmailApprovalOperation& operation);
 
+    static constexpr std::string_view kRepeatedVote = "repeat operation";
     // A member's vote, or 0, which changes nothing. False when the approval was closed before. Throws Error for a
-    // second vote and when there is no such member.
+    // second vote, with this text, and when there is no such member.
     bool UpdateEmailApprovalOperationById(std::int64_t id, std::int64_t status, const std::string& comment);
 
-    // Ends it without a decision, unless it has one. For a transaction that has locked the run.
-    static void Close(storage::Connection& connection, const runs::InstanceKey& asker);
+    // Ends it, unless it is decided. For a transaction that has locked the run.
+    static void Close(storage::Connection& connection, const runs::InstanceKey& asker, runs::CancelReason reason);
 
     void ForgetRuns(storage::Connection& connection, std::span<const storage::Bound> uids) override;
 

@@ -11,6 +11,7 @@
 <body>
 <main>
 <h1>{{Title}}</h1>
+{{#Refusal}}<p>{{Words.repeated}} <span class="soft">({{Refusal}})</span></p>{{/Refusal}}
 <p class="result">
 {{#IsOpen}}{{Words.open}}{{/IsOpen}}
 {{^IsOpen}}

@@ -11,6 +11,9 @@ h1, h2, p, li { overflow-wrap: anywhere; }
 .result { font-size: 1.1rem; }
 .text { white-space: pre-line; }
 .soft { color: var(--soft); font-size: 0.9rem; }
+button { max-width: 100%; padding: 12px 24px; border: 0; border-radius: 6px; color: #ffffff; font: inherit; font-weight: bold; overflow-wrap: anywhere; cursor: pointer; }
+.approve { background: #1a7f4b; }
+.reject { background: #b3372f; }
 ul { margin: 0; padding: 0; list-style: none; }
 li { padding: 8px 0; border-top: 1px solid var(--line); }
 </style>
