@@ -33,7 +33,8 @@ bool IsEmpty(const json::Value* answer) {
 bool IsDate(const json::Value& answer, bool with_time) {
     std::string moment = TextOf(&answer);
     if (!with_time) moment += " 00:00:00";
-    if (moment.size() != 19 || moment[10] != ' ') return false;
+    // "28" as a year is 0028 in browsers.
+    if (moment.size() != 19 || moment[10] != ' ' || moment[0] == '0') return false;
     moment[10] = 'T';
     // The fraction keeps the first second of 1970 apart from no time at all.
     return base::TimeFromRfc3339(moment + ".001Z") != base::Time{};

@@ -34,6 +34,7 @@ TEST(FormData, AnswersMustFitTheirFields) {
         {R"({"agreed": "yes"})", "agreed"},
         {R"({"day": "2026-02-29"})", "Day"},
         {R"({"day": "2026-01-31 18:00:00"})", "Day"},
+        {R"({"day": "0027-02-28"})", "Day"},
         {R"({"start": "2026-01-31"})", "Start"},
     };
     for (const auto& [more, expected] : cases) {

@@ -14,7 +14,9 @@ const numberText = (value: unknown): string => {
 
 // Undefined for a text that is no number, or that could be two: "1,000" is one or a thousand, depending on the reader.
 function readNumber(entered: string): number | undefined {
-  const text = entered.replace(/\s/g, "");
+  // Blanks only part the thousands.
+  const isParted = /^\s*[+-]?\d{1,3}(\s\d{3})+([.,]\d*)?\s*$/.test(entered);
+  const text = isParted ? entered.replace(/\s/g, "") : entered.trim();
   const foreign = decimalComma() ? "." : ",";
   if (!/^[+-]?(\d+([.,]\d*)?|[.,]\d+)$/.test(text)) return undefined;
   if (text.includes(foreign) && /\D\d{3}$/.test(text)) return undefined;
@@ -76,7 +78,10 @@ export function exampleAnswers(form: FormData): Answers {
 export function entryProblem(field: FormField, entry: unknown): string {
   const kind = kindOf(field);
   const empty = Array.isArray(entry) ? entry.length === 0 : entry === false || !String(entry ?? "").trim();
-  if (!empty) return kind === "number" && readNumber(String(entry)) === undefined ? t("answers.no_number") : "";
+  if (!empty && kind === "number" && readNumber(String(entry)) === undefined) return t("answers.no_number");
+  // Browsers take "28" for the year 28.
+  if (!empty && kind === "date" && String(entry).startsWith("0")) return t("answers.no_year");
+  if (!empty) return "";
   if (!field.__config__.required) return "";
   const texts = { choice: "answers.choose", choices: "answers.choose_some", switch: "answers.switch_on" };
   return t(texts[kind as keyof typeof texts] ?? "answers.fill_in");
