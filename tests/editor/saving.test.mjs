@@ -137,6 +137,27 @@ test("nodes that a colleague has moved are there at once, and nobody is asked ab
   await isSaved(page);
 });
 
+test("whoever comes back to a window sees what was saved elsewhere, unless there is unsaved work", async () => {
+  const id = await workflows.open(page, waiting(1));
+  const rename = (name) => workflows.change(id, (stored) => ({ ...stored, name }));
+  const comeBack = async () => {
+    const answer = page.waitForResponse("**/v1/workflow/get", { timeout: 2000 }).catch(() => {});
+    await page.evaluate(() => dispatchEvent(new Event("focus")));
+    await answer;
+  };
+  await rename("From another window");
+  await comeBack();
+  await page.waitForFunction(() => document.querySelector("input.name").value === "From another window");
+  await isSaved(page);
+  await nameField().fill("Typed here");
+  await rename("Once more");
+  await comeBack();
+  assert.equal(await nameField().inputValue(), "Typed here");
+  await button("Save").click();
+  await expectVisible(conflict().getByText("This was saved in another window"));
+  await button("Take the newer version").click();
+});
+
 test("work from before the session ended comes back, and doesn't overwrite what was saved meanwhile", async () => {
   const id = await workflows.open(page, waiting(1));
   await card(page, "Pause").press("ArrowDown");

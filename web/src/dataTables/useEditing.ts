@@ -153,8 +153,6 @@ export function useEditing(options: Options, body: Ref<HTMLElement | null>, pick
   const listening = new AbortController();
   document.addEventListener("copy", copy, { signal: listening.signal });
   document.addEventListener("paste", paste, { signal: listening.signal });
-  // Others may have changed the table while this window was in the background.
-  addEventListener("focus", () => typed.value === undefined && options.rows.refresh(), { signal: listening.signal });
   onScopeDispose(() => listening.abort());
 
   return { at, typed, goTo: cursor.goTo, finish, cancel, press, enter, touch, click };

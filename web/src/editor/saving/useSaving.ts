@@ -1,4 +1,4 @@
-import { computed, ref, shallowRef } from "vue";
+import { computed, onScopeDispose, ref, shallowRef } from "vue";
 import { isMissing, isRefusal } from "../../api/call";
 import { isOutdated } from "../../api/versions";
 import {
@@ -211,6 +211,18 @@ export function useSaving(editor: Editor, openedVersion: number) {
     history.change(stored.workflow);
     conflict.value = null;
   }
+
+  // Whoever comes back to this window sees what was saved elsewhere meanwhile, unless there is unsaved work here.
+  const isIdle = () => workflowId.value > 0 && !changed.value && !busy.value && !conflict.value && !held.value;
+  async function refresh() {
+    if (!isIdle()) return;
+    const stored = await fetchStored(workflowId.value).catch(() => undefined);
+    if (!stored || !isIdle()) return;
+    enabled.value = stored.workflow.enabled;
+    if (stored.version > version.value) take(stored);
+  }
+  addEventListener("focus", refresh);
+  onScopeDispose(() => removeEventListener("focus", refresh));
 
   // Switching off is never refused.
   async function turn(on: boolean): Promise<boolean> {
