@@ -128,6 +128,17 @@ test("a node whose author has left the server goes on in the workflows that have
   await expectVisible(page.getByText("Nothing found", { exact: true }));
 });
 
+test("what two people change of a node at once both stays", async () => {
+  const { id } = await post("custom_app/create", { name: "Shared", code: "let first" });
+  await page.goto(`/#/custom_app_list/edit?id=${id}`);
+  await field("Name").first().fill("Renamed");
+  await post("custom_app/update", { id, code: "let second" });
+  await button("Save").click();
+  await expectVisible(page.getByText("let second"));
+  const stored = await post("custom_app/detail", { id });
+  assert.deepEqual([stored.name, stored.code], ["Renamed", "let second"]);
+});
+
 test("the editor says which node has no kind any more", async () => {
   const { uid } = await post("custom_app/create", { name: "Greeting", code: "let a" });
   const { id } = await save("Letters", chain(byHand, [uid]));

@@ -58,12 +58,16 @@ test("somebody writes a skill, connects a server, and gives both to an agent", a
   await page.getByLabel("Environment variables").fill("GREETING=Hello there");
   await inDialog("Add").click();
   await expectVisible(row(/Everything.*Connected/));
-  const all = (await owner.post("/v1/external_mcp/list")).list[0].toolCount;
+  const [{ id, tools }] = (await owner.post("/v1/external_mcp/list")).list;
+  const all = tools.length;
   await button(`${all} of ${all}`).click();
   await page.getByRole("checkbox", { name: "echo" }).focus();
   await page.keyboard.press("Space");
+  // What somebody else forbids meanwhile stays forbidden.
+  const names = tools.map(({ name }) => name).filter((name) => name !== "get-sum");
+  await owner.send("PUT", `/v1/external_mcp/${id}/tools`, { names });
   await inDialog("Save").click();
-  await expectVisible(button(`${all - 1} of ${all}`));
+  await expectVisible(button(`${names.length - 1} of ${all}`));
 
   await page.goto("/#/agent/card");
   await page.getByLabel("Name").fill("Reporter");

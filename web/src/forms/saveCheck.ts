@@ -20,7 +20,8 @@ function describe({ field, theirs, mine }: Clash, nameOf: typeof nameOfField): s
   const { name, isReadable } = nameOf(field);
   if (!isReadable || typeof theirs === "boolean" || typeof theirs === "object") return name;
   const { lead, changed, tail } = excerpts(String(mine ?? ""), String(theirs ?? ""))[1];
-  return `${name}: ${(lead + changed + tail).trim() || t("value.empty")}`;
+  const value = (lead + changed + tail).replace(/^\n+|\s+$/g, "") || t("value.empty");
+  return `${name}:${value.includes("\n") ? "\n" : " "}${value}`;
 }
 
 // Asks before a save replaces what has been saved since this person opened it. The author is "" if nobody knows.
