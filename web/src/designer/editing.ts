@@ -106,8 +106,11 @@ export function faultOf(form: FormData, field: FormField): Fault | undefined {
 
 // Gives a field one choice for each label, while these are being typed. A choice that is only worded anew stays the same
 // one: a value of its own and the default go along. So do they when its old words are gone before the new ones are there,
-// since each text is compared with the one before and with that of the beginning.
-export function rewording(field: FormField): (form: FormData, labels: string[]) => FormData {
+// since each text is compared with the one before and with that of the beginning. Workflows may compare an answer with the
+// value of a choice that has been saved, so it stays.
+export function rewording(field: FormField, saved?: FormField): (form: FormData, labels: string[]) => FormData {
+  const used = new Set(saved && choicesOf(saved).map(({ value }) => value));
+  const isKept = (old?: Choice) => old !== undefined && (old.value !== old.label || used.has(old.value));
   const first: { label: string; old?: Choice }[] = choicesOf(field).map((old) => ({ label: old.label, old }));
   let before = first;
 
@@ -123,10 +126,15 @@ export function rewording(field: FormField): (form: FormData, labels: string[]) 
 
   return (form, labels) => {
     before = match(labels);
-    const options = before.map(({ label, old }) => ({
-      label,
-      value: old && old.value !== old.label ? old.value : label,
-    }));
+    const taken = new Set(before.flatMap(({ old }) => (isKept(old) ? [old!.value] : [])));
+    let number = 2;
+    const newValue = (label: string) => {
+      let value = label;
+      while (taken.has(value)) value = `${label} ${number++}`;
+      taken.add(value);
+      return value;
+    };
+    const options = before.map(({ label, old }) => ({ label, value: isKept(old) ? old!.value : newValue(label) }));
     const byOld = new Map(before.flatMap(({ old }, at) => (old ? [[old.value, options[at].value]] : [])));
     const follow = (value: unknown) => byOld.get(value);
     const { defaultValue: chosen } = field.__config__;
