@@ -79,7 +79,7 @@ public:
     Verdict Answer(const std::string& token, const std::string& data, const Cause& cause = {});
 
     // False when the project has no such run. One that has ended stays as it is.
-    bool StopExecution(const std::string& project, const std::string& uid);
+    bool StopExecution(const std::string& project, const std::string& uid, std::string_view reason = {});
     // The same for marking it as paused or resumed; its nodes go on all the same.
     bool SetPaused(const std::string& project, const std::string& uid, bool paused);
     // Stops the run for which this instance has waited, inside the transaction that cancels the instance.

@@ -62,8 +62,9 @@ Runs::Verdict Runs::Answer(const std::string& token, const std::string& data, co
     return databases_.OfProject(key->project).Write(judge, kRunIsolation);
 }
 
-bool Runs::StopExecution(const std::string& project, const std::string& uid) {
-    return Control({.project = project, .uid = uid, .kind = std::string(RunSignal::kStop)});
+bool Runs::StopExecution(const std::string& project, const std::string& uid, std::string_view reason) {
+    return Control(
+        {.project = project, .uid = uid, .kind = std::string(RunSignal::kStop), .data = std::string(reason)});
 }
 
 bool Runs::SetPaused(const std::string& project, const std::string& uid, bool paused) {

@@ -6,7 +6,7 @@ import { shownMarkdown } from "../support/chat/telegram.mjs";
 import { startChatPlatforms } from "../support/chat_platforms.mjs";
 import { startServer } from "../support/server.mjs";
 import { administrator, colleague, query } from "../api/people.mjs";
-import { startNode, until } from "../api/trials.mjs";
+import { node, startNode, until } from "../api/trials.mjs";
 
 let peer, server, owner;
 before(async () => {
@@ -113,6 +113,43 @@ test("a failed run is told once on each channel, whatever its error holds", asyn
   const untold = await fail("nobody wants to know");
   await pause(2500);
   assert.deepEqual(alertsOn(untold), []);
+});
+
+test("a call that is cut off after its time limit is told like a failure, and gets the answer that was set", async () => {
+  await store(owner, peer.options);
+  const call = async (name, ...apps) => {
+    const receive = { method: "POST", module: "slow", function: name, login_verification: "None" };
+    const start = node("start", "sync-api", receive, apps[0].instId);
+    const { triggerUrl } = await owner.post("/v1/workflow/create", {
+      name,
+      desc: "",
+      engine: "standard",
+      enabled: true,
+      apps: [start, ...apps],
+    });
+    return (await owner.send("POST", new URL(triggerUrl).pathname, "{}")).body;
+  };
+  const wait = { interval: 60 };
+  const [late, answered] = await Promise.all([
+    call("late", node("wait", "interval", wait)),
+    call(
+      "answered",
+      node("tell", "workflow-output", { workflow_output: '{"is": "there"}' }, "wait"),
+      node("wait", "interval", wait),
+    ),
+  ]);
+  assert.match(late, /execute timeout/);
+  assert.equal(answered, '{"is": "there"}');
+  for (const name of ["late", "answered"]) {
+    const uid = query(server, `select uid from execution where name='${name}'`);
+    await until(() => alertsOn(uid).length >= 4, "an alert is missing");
+    const { status, failure } = await owner.post("/v1/execution/get", { uid });
+    assert.deepEqual([status, failure], ["stop", "the run was stopped: its caller had no more time to wait for it"]);
+  }
+  const stopped = await startNode(owner, "interval", wait);
+  await owner.post("/v1/execution/stop", { uid: stopped });
+  await pause(1500);
+  assert.deepEqual(alertsOn(stopped), []);
 });
 
 test("an alert that a platform can't take arrives later, and holds up no other", async () => {

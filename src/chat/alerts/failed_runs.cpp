@@ -19,6 +19,10 @@ std::string Shortened(const std::string& text) {
     return text.substr(0, end) + "…";
 }
 
+bool HasFailed(runs::Status status, std::string_view error) {
+    return status == runs::Status::Error || (status == runs::Status::Stop && error == runs::RunSignal::kCallerLeft);
+}
+
 // False when the project wants none.
 bool AddAlert(storage::Connection& connection, const std::string& project, const std::string& uid,
               const std::string& error) {
@@ -44,9 +48,9 @@ bool AddAlert(storage::Connection& connection, const std::string& project, const
 runs::ClosingWrite FailedRuns::Closing(const runs::Run& run) {
     const std::string& project = run.Record().project;
     // A run that has rows may still fail when they are written: because the database refuses its results.
-    if (run.IsFast() && (run.status != runs::Status::Error || uninterested_.Find(project))) return {};
+    if (run.IsFast() && (!HasFailed(run.status, run.error) || uninterested_.Find(project))) return {};
     return [this](storage::Connection& connection, const runs::Execution& record) {
-        if (runs::ToStatus(record.status) != runs::Status::Error) return;
+        if (!HasFailed(runs::ToStatus(record.status), record.error)) return;
         if (!AddAlert(connection, record.project, record.uid, record.error)) uninterested_.Keep(record.project, {});
     };
 }

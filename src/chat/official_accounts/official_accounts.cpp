@@ -251,7 +251,7 @@ void OfficialAccounts::ReplyByRun(const MessagePtr& message, const runs::Result&
     // No later answer reaches him.
     if (result.IsLate()) {
         base::log::Warning("weixin-official-account {} execute timeout, stop it", result.uid);
-        services_.runs.StopExecution(message->account.project, result.uid);
+        services_.runs.StopExecution(message->account.project, result.uid, runs::RunSignal::kCallerLeft);
     }
 }
 

@@ -22,6 +22,7 @@ void ApplyOne(Run& run, const RunSignal& signal, SignalEffects& effects) {
     run.MarkDirty();
     if (signal.kind == RunSignal::kStop) {
         run.status = Status::Stopping;
+        if (!signal.data.empty()) run.error = signal.data;
         effects.stops = true;
         effects.closes |= run.CancelAll();
     } else if (signal.kind == RunSignal::kAbort) {

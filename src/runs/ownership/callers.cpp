@@ -42,7 +42,10 @@ void Callers::Look(const RunPtr& run) {
     const bool has_ended = IsFinal(run->status);
     lock.unlock();
     if (due == CallerState::Due::Nothing) return;
-    const RunSignal stop{.project = run->Record().project, .uid = run->Uid(), .kind = std::string(RunSignal::kStop)};
+    const RunSignal stop{.project = run->Record().project,
+                         .uid = run->Uid(),
+                         .kind = std::string(RunSignal::kStop),
+                         .data = std::string(RunSignal::kCallerLeft)};
     if (due == CallerState::Due::Stop) {
         WorkflowWarn(run->Uid(), "takes too long for its caller, stop it");
         return owned_.Apply(run, {stop});

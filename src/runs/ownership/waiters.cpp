@@ -13,6 +13,11 @@ constexpr std::chrono::seconds kLastLook{1};
 constexpr std::chrono::seconds kLastSave{5};
 const std::string kChannel = "run_end";
 
+// Whether a stop has kept a run from giving its answer. It may have ended by itself before, or set the answer.
+bool IsCutOff(const Result& result) {
+    return (result.status == Status::Stop || result.status == Status::Stopping) && result.output.empty();
+}
+
 }  // namespace
 
 Waiters::Waiters(storage::Databases& databases, state::Broadcast& broadcast, Background& background,
@@ -29,15 +34,13 @@ void Waiters::Stop() {
 
 void Waiters::Answer(Run& run) {
     std::unique_lock lock(run.mutex);
-    // A run that has ended by itself before the stop reached it has a result.
-    const bool is_late =
-        run.caller.Now() == CallerState::Is::Late && (run.status == Status::Stop || run.status == Status::Stopping);
+    const bool is_late = run.caller.Now() == CallerState::Is::Late;
     const ResultHandler answer = run.caller.Answer();
     if (!answer && IsEmpty()) return;
     Result result = run.CurrentResult();
     lock.unlock();
     Tell(result);
-    if (is_late) result.is = Result::Is::Late;
+    if (is_late && IsCutOff(result)) result.is = Result::Is::Late;
     if (answer) answer(std::move(result));
 }
 
@@ -58,7 +61,7 @@ void Waiters::FollowElsewhere(Run& run) {
     const auto look_again = [this, project, answer](const std::string& uid, bool is_stopped) {
         const auto hear = [answer, is_stopped](Result result) {
             if (result.IsLate() && !is_stopped) return answer(Result::Unclear(result.uid));
-            if (result.status == Status::Stop || result.status == Status::Stopping) result.is = Result::Is::Late;
+            if (IsCutOff(result)) result.is = Result::Is::Late;
             answer(std::move(result));
         };
         Add(project, uid, base::SteadyNow() + (is_stopped ? kLastSave : kLastLook), hear);
@@ -71,7 +74,11 @@ void Waiters::FollowElsewhere(Run& run) {
             if (told && told->owner == 0) answer(result);
             else look_again(result.uid, told.has_value());
         };
-        sender_.SendUntilDone({.project = project, .uid = result.uid, .kind = std::string(RunSignal::kStop)}, hear);
+        sender_.SendUntilDone({.project = project,
+                               .uid = result.uid,
+                               .kind = std::string(RunSignal::kStop),
+                               .data = std::string(RunSignal::kCallerLeft)},
+                              hear);
     });
 }
 

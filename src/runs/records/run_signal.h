@@ -34,8 +34,11 @@ struct RunSignal {
     static constexpr std::string_view kAnswer = "answer";  // the same, and `data` is what it waited for
     static constexpr std::string_view kPause = "pause";
     static constexpr std::string_view kResume = "resume";
-    static constexpr std::string_view kStop = "stop";
+    static constexpr std::string_view kStop = "stop";      // for the reason in `data`, if there is one
     static constexpr std::string_view kAbort = "abort";  // the run ends as failed, for the reason in `data`
+
+    // Why a run is stopped for which its caller has waited for too long. People hear of it as of a failure.
+    static constexpr std::string_view kCallerLeft = "the run was stopped: its caller had no more time to wait for it";
 
     static RunSignal For(const InstanceKey& instance, std::string_view kind, std::string data = {}) {
         return {.project = instance.project,
