@@ -20,10 +20,12 @@ std::string Tidied(std::string_view words) {
     return std::string(base::Trim(text));
 }
 
+constexpr const char* kLineOfBuiltIn = R"( \(line (\d+)\)$)";
+
 // Python names the place of the mistake last, the others first. "" when none is named.
 std::string LineIn(const std::string& words) {
     static const re2::RE2 kPython(R"((?s).*"script\.py", line (\d+))");
-    static const re2::RE2 kBuiltIn(R"(\(line (\d+)\)$)");
+    static const re2::RE2 kBuiltIn(kLineOfBuiltIn);
     static const re2::RE2 kOthers(R"(\bscript(?:\.\w+)?(?:: ?| on line |: line )(\d+))");
     std::string line;
     for (const re2::RE2* place : {&kPython, &kBuiltIn, &kOthers})
@@ -62,6 +64,13 @@ base::Reason CodeFailure(std::string_view words, std::string_view setting, bool 
     return (line.empty() ? base::Because("code") : base::Because("code_line").With("line", line))
         .At(setting)
         .Quoting(detail);
+}
+
+std::string WithoutLine(std::string_view words) {
+    static const re2::RE2 kLine(kLineOfBuiltIn);
+    std::string text(words);
+    re2::RE2::Replace(&text, kLine, "");
+    return text;
 }
 
 }  // namespace nodes

@@ -118,7 +118,7 @@ private:
             if (text == scripts::kCanceled) Warn(fmt::format("{} script receive stop signal", words.name));
             if (text == scripts::kCanceled || text == scripts::kTimeout) Error(text);
             else Error(fmt::format("{}{}", words.failure, engine::ForLog(Node(), text)));
-            throw base::Failure(error.Code(), error.what(), Blame(error));
+            throw base::Failure(error.Code(), WithoutLine(text), Blame(error));
         }
     }
 
