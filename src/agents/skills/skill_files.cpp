@@ -1,5 +1,7 @@
 #include "agents/skills/skill_files.h"
 
+#include <sys/stat.h>
+
 #include <boost/algorithm/string/replace.hpp>
 
 #include <algorithm>
@@ -28,6 +30,11 @@ fs::path CleanPath(const std::string& sent) {
     return path;
 }
 
+bool IsExecutable(const base::File& file) {
+    struct stat status = {};
+    return ::fstat(file.Number(), &status) == 0 && (status.st_mode & S_IXUSR) != 0;
+}
+
 }  // namespace
 
 SkillFiles ReadSkillFiles(const base::Folder& folder) {
@@ -47,16 +54,18 @@ SkillFiles ReadSkillFiles(const base::Folder& folder) {
     std::ranges::sort(found);
     std::size_t total = 0;
     for (std::string& name : found) try {
-            const auto content = folder.Read(name, kMaxFile);
-            if (!content || total + content->bytes.size() > kMaxTotal) {
+            const auto file = folder.Open(name);
+            if (!file || file->size > kMaxFile || total + file->size > kMaxTotal) {
                 read.skipped.push_back(std::move(name));
                 continue;
             }
-            total += content->bytes.size();
-            const bool is_text = base::IsUtf8(content->bytes);
+            const std::string bytes = file->Read();
+            total += bytes.size();
+            const bool is_text = base::IsUtf8(bytes);
             read.files.push_back({.path = name,
-                                  .text = is_text ? content->bytes : "",
-                                  .base64 = is_text ? "" : base::Base64(content->bytes)});
+                                  .text = is_text ? bytes : "",
+                                  .base64 = is_text ? "" : base::Base64(bytes),
+                                  .executable = IsExecutable(file->file)});
         } catch (const base::Error&) {
             read.skipped.push_back(name);
         }
@@ -70,8 +79,8 @@ std::vector<std::string> WriteSkillFiles(const base::Folder& folder, const std::
     for (const SkillFile& file : files) try {
             const fs::path path = CleanPath(file.path);
             if (path.empty()) base::ThrowInvalid("no path");
-            folder.Write(path, file.base64.empty() ? file.text : base::FromBase64(file.base64), 0644,
-                         base::File::Durable::Later);
+            folder.Write(path, file.base64.empty() ? file.text : base::FromBase64(file.base64),
+                         file.executable ? 0755 : 0644, base::File::Durable::Later);
         } catch (const base::Error&) {
             skipped.push_back(file.path);
         }

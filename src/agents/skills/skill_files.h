@@ -14,10 +14,11 @@ struct SkillFile {
     std::string path;  // within the skill's folder
     std::string text;
     std::string base64;
+    bool executable = false;
 
-    static constexpr std::string_view kJsonOptional[] = {"text", "base64"};
+    static constexpr std::string_view kJsonOptional[] = {"text", "base64", "executable"};
 };
-BOOST_DESCRIBE_STRUCT(SkillFile, (), (path, text, base64))
+BOOST_DESCRIBE_STRUCT(SkillFile, (), (path, text, base64, executable))
 
 struct SkillFiles {
     std::vector<SkillFile> files;

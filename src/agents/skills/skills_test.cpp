@@ -104,7 +104,7 @@ TEST_F(SkillsTest, FilesStayWithinTheirFolder) {
     fs::create_directories(top_ / "outside");
     fs::create_directory_symlink(top_ / "outside", top_ / "skill/out");
     const auto skipped = WriteSkillFiles(folder, {{.path = "./SKILL.md", .text = "a"},
-                                                  {.path = "scripts\\run.py", .text = "b"},
+                                                  {.path = "scripts\\run.py", .text = "b", .executable = true},
                                                   {.path = "icon", .text = "no", .base64 = "/w=="},
                                                   {.path = "../x"},
                                                   {.path = "/etc/x"},
@@ -116,9 +116,9 @@ TEST_F(SkillsTest, FilesStayWithinTheirFolder) {
 
     Write("skill/large", std::string(3 << 20, 'x'));
     const SkillFiles read = ReadSkillFiles(folder);
-    EXPECT_EQ(
-        json::Text(json::ToValue(read.files)),
-        R"([{"path":"SKILL.md","text":"a"},{"path":"icon","base64":"/w=="},{"path":"scripts/run.py","text":"b"}])");
+    EXPECT_EQ(json::Text(json::ToValue(read.files)),
+              R"([{"path":"SKILL.md","text":"a"},{"path":"icon","base64":"/w=="},)"
+              R"({"path":"scripts/run.py","text":"b","executable":true}])");
     EXPECT_EQ(read.skipped, (std::vector<std::string>{"large", "out"}));
 }
 
