@@ -28,6 +28,10 @@ const kinds = {
   customer: "weixin-kefu-trigger",
   agent: "quenrift-agent",
   reply: "send-weixin-kefu-message",
+  telegram: "telegram-bot-trigger",
+  clock: "crontab",
+  message: "send-telegram-bot-msg",
+  output: "workflow-output",
 };
 
 // Of "fork > a b" each node is named after its kind, or does nothing. "check ? a : b" leads to one of two, "a ! b" to b on
@@ -206,6 +210,34 @@ test("an agent whose words reach no customer is found", async () => {
   }
 });
 
+test("a message to nobody is found, and an answer that whoever wrote to a bot never sees", async () => {
+  const { repliesToNobody, unseenAnswers } = await vite.ssrLoadModule("/src/workflow/checks/chatAnswers.ts");
+  const cases = [
+    ["clock > message", [["message"], []]],
+    ["clock > reply", [["reply"], []]],
+    ["telegram > reply", [["reply"], []]],
+    ["telegram > output", [[], ["output"]]],
+    ["telegram > code, code > output", [[], ["output"]]],
+    ["customer > output", [[], ["output"]]],
+
+    ["clock > message", [[], []], { message: { chatid_type: "ChatId", chat_id: "42" } }],
+    // A bot's workflow may call it.
+    ["begin > message", [[], []]],
+    ["telegram > message, message > output", [[], []]],
+    ["telegram > agent, agent > output", [[], []]],
+    ["clock > output", [[], []]],
+    ["api > output", [[], []]],
+  ];
+  for (const [drawing, expected, settings] of cases) {
+    const found = [repliesToNobody, unseenAnswers].map((find) => find(draw(drawing, settings)));
+    assert.deepEqual(
+      found.map((nodes) => nodes.map(({ name }) => name)),
+      expected,
+      drawing,
+    );
+  }
+});
+
 test("a memory that all callers of an API share is found", async () => {
   const { placeProblems } = await vite.ssrLoadModule("/src/workflow/checks/problems.ts");
   const remembers = { agent: { enable_conversion_history: true } };
@@ -299,4 +331,24 @@ test("the part of an output that holds the records of a table is named", async (
     partWithRecords('{"all": {{a.output.-1}}}', () => ({ rows })),
     "",
   );
+});
+
+test("settings are as free as the server takes them", async () => {
+  const { settingFault } = await vite.ssrLoadModule("/src/workflow/checks/problems.ts");
+  const { findType } = await vite.ssrLoadModule("/src/workflow/nodeTypes.ts");
+  const cases = [
+    ["rss-trigger", "expr", "@daily", true],
+    ["rss-trigger", "expr", "30 8 * jan-mar Mon,fri", true],
+    ["rss-trigger", "expr", "@never", false],
+    ["rss-trigger", "expr", "0 8 * * 9", false],
+    ["crontab", "expr", "@daily", false],
+    ["crontab", "expr", "0 8 * * 1-5", true],
+    ["mcp-tool", "input_schema", "", true],
+    ["mcp-tool", "desc", "", false],
+  ];
+  for (const [template, key, value, suits] of cases) {
+    const node = { instId: "a", template, parameters: { [key]: value } };
+    const setting = findType(template).settings.find((each) => each.key === key);
+    assert.equal(settingFault(node, setting, { nodeIds: new Set() }) === undefined, suits, `${template}: ${value}`);
+  }
 });

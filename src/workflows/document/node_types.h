@@ -41,11 +41,12 @@ struct NodeSetting {
     std::string unit;      // of a number that the node's card shows: "second"
     std::int64_t max = 0;  // of a number, for the editor; 0: it has none
     bool fast = true;      // of a switch: the "fast" engine takes the node also while it is on
+    bool words = false;    // of a schedule: takes words such as "@daily" and "mon", too
     bool large = false;    // may hold a whole file: the record of a finished step keeps only its beginning
 };
 BOOST_DESCRIBE_STRUCT(NodeSetting, (),
                       (key, kind, initial, choices, cloudChoices, required, instead, when, unless, title, help,
-                       escaping, typedBy, calls, unit, max, fast, large))
+                       escaping, typedBy, calls, unit, max, fast, words, large))
 
 // What a kind of node is. Beside each node's source stands a .json file of the same name that says this; server and
 // editor both read it. Among its settings, {"use": "timeout"} stands for the one of that name in any
@@ -93,6 +94,7 @@ struct NodeType {
     bool byMembers = false;   // a start by which only the project's members begin runs, or the server itself
     bool byAnybody = false;   // a start by a bot to which all the world can write, not only people of a company
     std::string tool;         // of a start for agents: the kind of the nodes that follow it
+    std::string repliesTo;    // the start whose sender hears what the node says, unless it has a "chat_id"
     bool races = false;       // of its branches, only the quickest goes on
     bool endsLoop = false;    // marks where a loop ends, which only its drawing makes one
     bool answers = false;     // sets the run's output
@@ -118,9 +120,9 @@ struct NodeType {
 BOOST_DESCRIBE_STRUCT(NodeType, (),
                       (key, group, ico, starts, stays, branches, joins, outlets, choosesSuccessor, fast, hosted, effect,
                        pool, poolSize, api, address, callerWaits, catchesErrors, secretOutput, leavesFiles, custom,
-                       tool, races, endsLoop, answers, givesOutput, example, output, oneAtATime, language, modelText,
-                       localTimes, remark, cloud, converses, byMembers, byAnybody, frequent, rank, settings, title,
-                       help, keywords))
+                       tool, repliesTo, races, endsLoop, answers, givesOutput, example, output, oneAtATime, language,
+                       modelText, localTimes, remark, cloud, converses, byMembers, byAnybody, frequent, rank, settings,
+                       title, help, keywords))
 
 class NodeTypes {
 public:

@@ -31,6 +31,8 @@ export interface Setting {
   unit?: string;
   // Of a number.
   max?: number;
+  // Of a schedule: it takes words such as "@daily" and "mon", too.
+  words?: boolean;
   title: Texts;
   help?: Texts;
 }
@@ -55,6 +57,7 @@ export interface NodeType {
   catchesErrors?: boolean;
   endsLoop?: boolean;
   tool?: string;
+  repliesTo?: string;
   answers?: boolean;
   givesOutput?: boolean;
   example?: Record<string, unknown>;
@@ -79,6 +82,8 @@ export interface NodeType {
   foreignMaker?: string;
   // No new node can be of this kind.
   withdrawn?: boolean;
+  // Nor does one that is there work.
+  off?: boolean;
   converses?: boolean;
   frequent?: boolean;
   rank?: number;

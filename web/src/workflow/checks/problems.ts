@@ -20,9 +20,16 @@ import { settingsOf } from "../settings";
 import { decimal, namelessParameter, parameterProblem } from "../values/commandParameters";
 import { asText, expressionsIn, sourceOf } from "../values/expression";
 import { isJson } from "../values/json";
-import { scheduleProblem } from "../values/schedule";
+import { scheduleProblem, withoutWords } from "../values/schedule";
 import { readTable, tables } from "../values/tables";
-import { answersCustomers, repeatedAnswers, sharedMemories, unheardAgents } from "./chatAnswers";
+import {
+  answersCustomers,
+  repeatedAnswers,
+  repliesToNobody,
+  sharedMemories,
+  unheardAgents,
+  unseenAnswers,
+} from "./chatAnswers";
 import { deadEndsAfterFailures, meetingsInLoops } from "./flow";
 import { closedJoins, earlyMeetings } from "./joins";
 import { endsWithoutLoop } from "./loopEnds";
@@ -51,7 +58,7 @@ function conditionsProblem(conditions: Condition[]): string {
 }
 
 // What is wrong with a non-empty value, by the kind of its setting.
-function misfit({ kind, max = Infinity }: Setting, value: unknown): string {
+function misfit({ kind, max = Infinity, words }: Setting, value: unknown): string {
   const text = asText(value);
   if (!text.trim()) return "";
   if (Number(text) > max) return t("field.too_large", { max: formatNumber(max) });
@@ -60,7 +67,7 @@ function misfit({ kind, max = Infinity }: Setting, value: unknown): string {
   if (kind === "url") return /^(https?:\/\/|\{\{)/i.test(text) ? "" : t("field.no_address");
   if (kind === "path") return /[/?#\s]/.test(text.trim()) ? t("field.no_path") : "";
   if (kind === "addresses") return /^[\da-f.:;]+$/i.test(text.trim()) ? "" : t("field.no_addresses");
-  if (kind === "schedule") return scheduleProblem(text);
+  if (kind === "schedule") return scheduleProblem(words ? withoutWords(text) : text);
   if (kind === "conditions" && Array.isArray(value)) return conditionsProblem(value);
   if (kind === "command-parameters") return parameterProblem(value);
   if (kind === "chart") return isJson(text) ? "" : t("field.no_chart");
@@ -172,11 +179,14 @@ export function placeProblems(workflow: Workflow): (node: Node) => string[] {
   const ofFlow = flowProblems(workflow);
   const repeated = repeatedAnswers(workflow);
   const unheard = unheardAgents(workflow);
+  const unseen = unseenAnswers(workflow);
+  const toNobody = repliesToNobody(workflow);
   const shared = sharedMemories(workflow);
   return (node) => {
     const type = findType(node.template);
     if (!type) return customTypes.value ? [t("canvas.unknown_kind", { kind: node.template })] : [];
     const problems = [];
+    if (type.off) problems.push(t("canvas.kind_off", { kind: inWords(type.title) }));
     if (runsInCloud(node) && !session.me?.cloudFunctions) problems.push(t("mend.no_cloud"));
     const needsStandard = settingsOf(node).some(
       ({ key, fast }) => fast === false && asText(node.parameters[key]) === "true",
@@ -189,6 +199,8 @@ export function placeProblems(workflow: Workflow): (node: Node) => string[] {
     const agent = repeated.get(node.instId);
     if (agent) problems.push(t("canvas.answers_twice", { node: agent.name }));
     if (unheard.includes(node)) problems.push(t("canvas.answers_nobody", { node: typeTitle(answersCustomers) }));
+    if (unseen.includes(node)) problems.push(t("canvas.answer_unseen"));
+    if (toNobody.includes(node)) problems.push(t("canvas.replies_to_nobody", { node: live!.name }));
     if (shared.includes(node)) problems.push(t("canvas.shares_memory"));
     if (type.tool && !node.connections?.length) problems.push(t("field.no_tool", { node: typeTitle(type.tool) }));
     return problems;

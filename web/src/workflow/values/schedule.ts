@@ -72,6 +72,29 @@ export function scheduleProblem(expression: string): string {
   return at < 0 ? "" : t("schedule.wrong_part", { part: fields[at], least: ranges[at][0], most: ranges[at][1] });
 }
 
+const spelled = new Map([
+  ["@hourly", "0 * * * *"],
+  ["@daily", "0 0 * * *"],
+  ["@midnight", "0 0 * * *"],
+  ["@weekly", "0 0 * * 0"],
+  ["@monthly", "0 0 1 * *"],
+  ["@yearly", "0 0 1 1 *"],
+  ["@annually", "0 0 1 1 *"],
+]);
+const days = ["sun", "mon", "tue", "wed", "thu", "fri", "sat"];
+const months = ["", "jan", "feb", "mar", "apr", "may", "jun", "jul", "aug", "sep", "oct", "nov", "dec"];
+
+// The same schedule in numbers. A word that means nothing there stays.
+export function withoutWords(expression: string): string {
+  const fields = fieldsOf(spelled.get(expression) ?? expression);
+  const inNumbers = (field: string, names: string[]) =>
+    field.replace(/[a-z]+/gi, (word) => {
+      const number = names.indexOf(word.toLowerCase());
+      return number < 0 ? word : String(number);
+    });
+  return [...fields.slice(0, -2), inNumbers(fields.at(-2) ?? "", months), inNumbers(fields.at(-1)!, days)].join(" ");
+}
+
 export const timeOf = ({ hour, minute }: Schedule): string =>
   [hour, minute].map((number) => String(number).padStart(2, "0")).join(":");
 
