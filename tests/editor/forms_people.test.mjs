@@ -295,6 +295,10 @@ test("a task is found, answered and kept; it says when it is no longer needed, a
   await until(async () => (await bob.post("/v1/form/list_inst", { status: "todo" })).total === 1);
   await press(page, "Send");
   await expectVisible(page.getByRole("heading", { name: "Already answered" }));
+  // What was in vain stays readable, also after a reload.
+  await page.reload();
+  await expectVisible(page.getByRole("heading", { name: "What you had written" }));
+  await expectVisible(page.getByRole("definition").getByText("Late"));
 
   await page.getByRole("link", { name: "Go to your tasks" }).click();
   const open = await page.getByRole("link", { name: "Nobody 1" }).getAttribute("href");
@@ -449,6 +453,59 @@ test("a choice that is being worded anew keeps its value and stays the default",
     const found = __slot__.options.map(({ value }) => value);
     assert.deepEqual([found, __config__.defaultValue], [values, chosen], texts.join(" > "));
   }
+});
+
+test("workflows find a saved choice under its value, whatever its words", async () => {
+  const { rewording } = await load("designer/editing");
+  const field = { __config__: { tag: "el-select", renderKey: "size" }, options: ["Small", "Large"] };
+  const [reworded] = rewording(field, field)({ fields: [field] }, ["Small", "Large (over 500 EUR)"]).fields;
+  const labels = ["Small", "Large (over 500 EUR)", "Large"];
+  const [extended] = rewording(reworded, reworded)({ fields: [reworded] }, labels).fields;
+  assert.deepEqual(extended.__slot__.options, [
+    { label: "Small", value: "Small" },
+    { label: "Large (over 500 EUR)", value: "Large" },
+    { label: "Large", value: "Large 2" },
+  ]);
+});
+
+test("a number is read as it was meant, or not at all", async () => {
+  const { toAnswers } = await load("workflow/forms/answers");
+  const form = { fields: [field("count", "Count", "el-input-number")] };
+  const read = (count) => toAnswers(form, { count }).count;
+  for (const [entry, number] of [
+    ["1 250.5", 1250.5],
+    [" 12 ", 12],
+    ["12 50", null],
+    ["1 2500", null],
+    ["1,000", null],
+  ])
+    assert.equal(read(entry), number, entry);
+});
+
+test("a form whose answer was lost on the way starts one run", async (context) => {
+  const uid = await store("Order", [field("item", "Item", "el-input")]);
+  const id = await publish("Buy", [["form-trigger", { form: uid, members: [] }]]);
+  const page = await visit(context, `/#/form?uid=${uid}&workflowId=${id}&instId=n0`, { as: bob });
+  const runs = async () => (await admin.post("/v1/execution/list", { workflowId: id, status: [], limit: 9 })).total;
+  const send = async (item) => {
+    await page.getByLabel("Item").fill(item);
+    await press(page, "Send");
+  };
+  await send("Chair");
+  await press(page, "Fill it in again");
+
+  const isSubmission = "**/v1/form/submit";
+  await page.route(isSubmission, async (route) => {
+    await route.fetch();
+    await route.abort("connectionaborted");
+  });
+  await send("Chair");
+  await expectVisible(page.getByText("The server can’t be reached"));
+  await page.unroute(isSubmission);
+  await page.reload();
+  await press(page, "Send");
+  await expectVisible(page.getByRole("heading", { name: "Your answers have been sent" }));
+  assert.equal(await runs(), 2);
 });
 
 test("a further choice isn't chosen already", async () => {
