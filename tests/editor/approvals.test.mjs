@@ -56,7 +56,16 @@ test("a run says whom it waits for, and goes on with the answer", async () => {
   await expectVisible(dialog.getByText("quenrift asks you"));
   await expectVisible(dialog.getByText(content));
   await dialog.getByLabel("Comment").fill("Not this year");
+  // The answer to a vote gets lost, and the vote counts all the same.
+  const lose = async (route) => {
+    await route.fetch();
+    await route.abort("connectionaborted");
+  };
+  await phone.route("**/v1/approval/submit", lose, { times: 1 });
   await dialog.getByRole("button", { name: "Reject" }).click();
+  await expectVisible(dialog.getByText("The server can’t be reached"));
+  await dialog.getByRole("button", { name: "Reject" }).click();
+  await expectVisible(phone.getByText("Your answer was sent."));
   await expectGone(dialog);
   await phone.goto("/#/approval_list");
   await expectVisible(phone.getByText(/Nothing waits for your decision/));
@@ -133,6 +142,7 @@ test("only questions with the same answers are decided together, and a run tells
   await admin.post("/v1/user/enabled", { id: list[0].id, enabled: false });
   await page.goto(`/#/execution/${uid}`);
   await expectVisible(page.getByText("Can’t answer, because disabled or no longer in this project: bob"));
+  await page.goto("/#/");
   await page.getByRole("button", { name: /^Notices/ }).click();
   await page
     .getByRole("button", { name: /bob can’t answer/ })
