@@ -21,13 +21,12 @@ Page<T> PageOfAll(storage::Databases& databases, const std::string& where, std::
     for (storage::Database* database : all) {
         database->Read([&](storage::Connection& connection) {
             page.total += connection.Count<T>(where, values...);
-            auto rows = connection.Select<T>(where + " order by id desc limit ? offset ?", values...,
+            auto rows = connection.Select<T>(where + " order by create_at desc, id desc limit ? offset ?", values...,
                                              is_alone ? limit : limit + offset, is_alone ? offset : 0);
             std::ranges::move(rows, std::back_inserter(page.list));
         });
     }
     if (is_alone) return page;
-    // Each database counts its ids by itself, so only the times tell which row is newer.
     std::ranges::stable_sort(page.list, std::ranges::greater(), &T::createAt);
     page.list.erase(page.list.begin(), page.list.begin() + std::min<std::int64_t>(offset, std::ssize(page.list)));
     if (std::ssize(page.list) > limit) page.list.resize(limit);

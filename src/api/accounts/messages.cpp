@@ -48,19 +48,21 @@ struct Task {
     std::string kind;  // "approval", "form"
     std::int64_t id = 0;
     std::string name;
+    std::string page;  // of a form; a vote is given right at its notice
 
+    static constexpr std::string_view kJsonOptional[] = {"page"};
     bool empty() const { return kind.empty(); }
 };
-BOOST_DESCRIBE_STRUCT(Task, (), (kind, id, name))
+BOOST_DESCRIBE_STRUCT(Task, (), (kind, id, name, page))
 
 // The address in the notice tells the kind, and that of a form also its number. A vote has its number in the title:
 // "Please approval [7]-Laptop".
 Task TaskOf(const accounts::Message& message) {
-    static const RE2 kForm(R"(/#/form_inst\?\S*\bopId=(\d+))");
+    static const RE2 kForm(R"(/#(/form_inst\?\S*\bopId=(\d+)))");
     static const RE2 kFormName(R"((?s)[【„“"«](.*)[】“”"»])");
     static const RE2 kVote(R"((?s)^[^\[]* \[(\d+)\]-(.*)$)");
     Task task;
-    if (RE2::PartialMatch(message.content, kForm, &task.id)) {
+    if (RE2::PartialMatch(message.content, kForm, &task.page, &task.id)) {
         task.kind = "form";
         RE2::PartialMatch(message.title, kFormName, &task.name);
     } else if (message.content.find("/#/approval_list") != std::string::npos &&

@@ -37,6 +37,15 @@ struct Votes {
 };
 BOOST_DESCRIBE_STRUCT(Votes, (), (ids, status, comment))
 
+// What one of those who were asked has answered.
+struct GivenVote {
+    std::string user;
+    std::int64_t status = 0;
+    std::string comment;
+    base::Time updateAt;
+};
+BOOST_DESCRIBE_STRUCT(GivenVote, (), (user, status, comment, updateAt))
+
 // One vote of the caller, with what it is about.
 struct ApprovalOperationDesc {
     std::int64_t id;
@@ -56,10 +65,13 @@ struct ApprovalOperationDesc {
     std::int64_t expireAt;
     std::string workflowUser;  // who asks
     std::string workflowName;  // "" for the test of one that was never saved
+    std::vector<GivenVote> votes;
+
+    static constexpr std::string_view kJsonOptional[] = {"votes"};
 };
 BOOST_DESCRIBE_STRUCT(ApprovalOperationDesc, (),
                       (id, approvalId, name, users, content, attr, operation, comment, finalStatus, createAt, updateAt,
-                       status, yesLabel, noLabel, expireAt, workflowUser, workflowName))
+                       status, yesLabel, noLabel, expireAt, workflowUser, workflowName, votes))
 
 std::string FinalStatus(std::int64_t status) {
     if (status == kApproved) return "agree";
@@ -67,9 +79,13 @@ std::string FinalStatus(std::int64_t status) {
     return status == kTimedOut ? "timeout" : "doing";
 }
 
-ApprovalOperationDesc Describe(const ApprovalOperation& vote, const Approval& approval, std::string workflow) {
+ApprovalOperationDesc Describe(const ApprovalOperation& vote, const Approval& approval, std::string workflow,
+                               const std::vector<ApprovalOperation>& given) {
     using std::chrono::floor;
     using std::chrono::seconds;
+    std::vector<GivenVote> votes;
+    for (const ApprovalOperation& one : given)
+        votes.push_back({one.user, one.status, one.comment, floor<seconds>(one.updateAt)});
     return {.id = vote.id,
             .approvalId = vote.approvalId,
             .name = vote.name,
@@ -86,7 +102,8 @@ ApprovalOperationDesc Describe(const ApprovalOperation& vote, const Approval& ap
             .noLabel = vote.noLabel,
             .expireAt = approval.expireAt,
             .workflowUser = approval.workflowUser,
-            .workflowName = std::move(workflow)};
+            .workflowName = std::move(workflow),
+            .votes = std::move(votes)};
 }
 
 }  // namespace
@@ -103,7 +120,8 @@ void ApprovalApi::Register(Routes& routes) {
         std::vector<ApprovalOperationDesc> rows;
         for (const ApprovalOperation& vote : page.list) {
             const Approval approval = approvals_.GetApprovalOf(vote);
-            rows.push_back(Describe(vote, approval, workflows_.GetWorkflowNameById(approval.workflowId)));
+            rows.push_back(Describe(vote, approval, workflows_.GetWorkflowNameById(approval.workflowId),
+                                    approvals_.GetGivenVotes(approval)));
         }
         return List(page.total, rows);
     });

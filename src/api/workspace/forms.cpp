@@ -91,10 +91,12 @@ struct TaskDesc {
     base::Time updateAt;
     std::string workflowUser;  // who asks
     accounts::ProjectTitle project;
+    std::string formName;
 
     static constexpr json::KeyName kJsonNames[] = {{"updateAt", "UpdateAt"}};
+    static constexpr std::string_view kJsonOptional[] = {"formName"};
 };
-BOOST_DESCRIBE_STRUCT(TaskDesc, (), (id, formInstId, name, url, createAt, updateAt, workflowUser, project))
+BOOST_DESCRIBE_STRUCT(TaskDesc, (), (id, formInstId, name, url, createAt, updateAt, workflowUser, project, formName))
 
 struct TaskPlace {
     std::string executionUid;
@@ -116,10 +118,13 @@ struct TaskView {
     base::Time updateAt;
     std::string workflowUser;  // who asks
     accounts::ProjectTitle project;
+    std::string formName;
+
+    static constexpr std::string_view kJsonOptional[] = {"formName"};
 };
 BOOST_DESCRIBE_STRUCT(TaskView, (),
                       (executionUid, instId, uid, submitter, name, status, jsonStr, submitData, createAt, updateAt,
-                       workflowUser, project))
+                       workflowUser, project, formName))
 
 DesignedForm DesignOf(const Form& form) { return {form.uid, form.name, form.jsonStr}; }
 
@@ -230,7 +235,8 @@ void FormApi::RegisterTasks(Routes& routes) {
         for (const FormInstOperation& task : page.list) {
             const accounts::ProjectTitle project = projects_.GetTitle(task.project);
             list.push_back({task.id, task.formInstId, task.name, config::PublicLink(settings_, workspace::PageOf(task)),
-                            WholeSeconds(task.createAt), WholeSeconds(task.updateAt), AskerOf(task, project), project});
+                            WholeSeconds(task.createAt), WholeSeconds(task.updateAt), AskerOf(task, project), project,
+                            task.formName});
         }
         return List(page.total, list);
     });
@@ -255,7 +261,8 @@ void FormApi::RegisterTasks(Routes& routes) {
                            .createAt = WholeSeconds(own.createAt),
                            .updateAt = WholeSeconds(own.updateAt),
                            .workflowUser = AskerOf(own, project),
-                           .project = project});
+                           .project = project,
+                           .formName = own.formName});
     });
 }
 

@@ -50,7 +50,9 @@ private:
         if (people.empty()) return Fail("there is nobody to submit the form", base::Because("gone").At("members"));
 
         std::map<std::string, accounts::Notice> notices;
-        for (const std::string& user : people) notices[user] = NoticeFor(user);
+        const workspace::FormInstOperation task{
+            .formUid = uid, .name = App().name, .workflowUser = Execution().Record().user, .formName = form->name};
+        for (const std::string& user : people) notices[user] = NoticeFor(user, task);
         const runs::InstanceKey key = Key();
         const FormInst given{.workflowId = Execution().Record().workflowId,
                              .executionUid = key.executionUid,
@@ -64,7 +66,6 @@ private:
                              .jsonStr = form->jsonStr,
                              .createAt = base::Now()};
         const workspace::SubmittedForm asked{given, {}};
-        const workspace::FormInstOperation task{.formUid = uid, .workflowUser = Execution().Record().user};
         return Wait(asked.Output()).Writing([=, host = flag_.publicHost](storage::Connection& connection) {
             workspace::FormTasks::Ask(connection, given, task, people, [&](const workspace::FormInstOperation& task) {
                 accounts::Notice notice = notices.at(task.user);
@@ -86,13 +87,13 @@ private:
         return people;
     }
 
-    accounts::Notice NoticeFor(const std::string& user) const {
+    accounts::Notice NoticeFor(const std::string& user, const workspace::FormInstOperation& task) const {
         const std::string language = accounts_.languages.GetLanguage(user);
         return {.project = Execution().Record().project,
                 .user = user,
                 .sender = Execution().Record().user,
                 .type = std::string(texts_.Text(language, "user_task")),
-                .title = texts_.Text(language, "you_have_form_task", App().name)};
+                .title = texts_.Text(language, "you_have_form_task", workspace::TitleOf(task))};
     }
 
     const config::CmdFlag& flag_;

@@ -159,7 +159,7 @@ TEST_P(FormsTest, TasksAndNoticesComeTogether) {
     const auto notices = Database().Read(
         [](storage::Connection& connection) { return connection.Select<accounts::Message>("order by user"); });
     ASSERT_EQ(notices.size(), 2);
-    EXPECT_EQ(notices[1].title, "You have a form task【ask】");
+    EXPECT_EQ(notices[1].title, "You have a form task【ask: Order】");
     EXPECT_TRUE(notices[1].content.ends_with(workspace::PageOf(task.own)));
 }
 

@@ -14,6 +14,7 @@ namespace approval_status {
 inline constexpr std::int64_t kPending = 0;
 inline constexpr std::int64_t kApproved = 1;
 inline constexpr std::int64_t kRejected = -1;
+inline constexpr std::int64_t kNotNeeded = -98;  // of a vote: others have decided without it
 inline constexpr std::int64_t kTimedOut = -99;
 inline constexpr std::int64_t kCancelled = -100;
 }  // namespace approval_status

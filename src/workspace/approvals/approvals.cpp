@@ -2,9 +2,11 @@
 
 #include <fmt/format.h>
 
+#include "accounts/messages/messages.h"
 #include "accounts/page_of_all.h"
 #include "accounts/projects/projects.h"
 #include "accounts/users.h"
+#include "base/crypto/crypto.h"
 #include "base/reason.h"
 #include "runs/records/where_clause.h"
 #include "runs/runs.h"
@@ -33,7 +35,13 @@ std::optional<Approval> Find(storage::Connection& connection, std::int64_t id) {
 }
 
 std::vector<ApprovalOperation> VotesOn(storage::Connection& connection, const Approval& approval) {
-    return connection.Select<ApprovalOperation>("where approval_id=? order by id", approval.id);
+    return connection.Select<ApprovalOperation>("where approval_id=? and status<>? order by id", approval.id,
+                                                kNotNeeded);
+}
+
+// Whoever has nothing to decide any more needs no notice of it. The number of the vote stands in its title.
+void SetNoticeRead(storage::Connection& connection, const ApprovalOperation& vote) {
+    accounts::Messages::SetTaskRead(connection, vote.user, fmt::format(" [{}]-", vote.id));
 }
 
 }  // namespace
@@ -57,6 +65,13 @@ Approval Approvals::GetApprovalOf(const ApprovalOperation& vote) {
     return GetApprovalDetail(vote.project, vote.approvalId).value_or(Approval());
 }
 
+std::vector<ApprovalOperation> Approvals::GetGivenVotes(const Approval& approval) {
+    return databases_.OfProject(approval.project).Read([&](storage::Connection& connection) {
+        return connection.Select<ApprovalOperation>("where approval_id=? and status in (?, ?) order by update_at, id",
+                                                    approval.id, kApproved, kRejected);
+    });
+}
+
 bool Approvals::IsAsked(const Approval& approval, const std::string& user) {
     return databases_.OfProject(approval.project).Read([&](storage::Connection& connection) {
         return connection.Count<ApprovalOperation>("where approval_id=? and user=? and user_is_gone=0", approval.id,
@@ -70,6 +85,7 @@ accounts::Page<ApprovalOperation> Approvals::GetApprovalOperationList(const std:
     std::string where = kOwned + " and lower(name) like lower(?) escape '!'";
     if (status == "todo") where += " and status=0";
     if (status == "done") where += " and status in (1, -1)";
+    if (status != "asked") where += fmt::format(" and status<>{}", kNotNeeded);
     return accounts::PageOfAll<ApprovalOperation>(databases_, where, limit, offset, user,
                                                   accounts::GetSilencedProjects(databases_, user),
                                                   storage::Containing(keyword));
@@ -108,7 +124,8 @@ void Approvals::SubmitApproval(std::int64_t id, const std::string& user, std::in
     const std::string silenced = accounts::GetSilencedProjects(databases_, user);
     for (storage::Database* database : databases_.All()) {
         const auto asked = database->Read([&](storage::Connection& connection) -> std::optional<Approval> {
-            const auto vote = connection.Find<ApprovalOperation>(kOwned + " and id=?", user, silenced, id);
+            const auto vote =
+                connection.Find<ApprovalOperation>(kOwned + " and id=? and status<>?", user, silenced, id, kNotNeeded);
             return vote ? Find(connection, vote->approvalId) : std::nullopt;
         });
         if (!asked) continue;
@@ -126,6 +143,7 @@ void Approvals::SubmitApproval(std::int64_t id, const std::string& user, std::in
                 connection.Update<ApprovalOperation>("status=?, comment=?, telegram_id='' where id=? and status<>?",
                                                      status, comment, id, kCancelled) == 0)
                 throw finished;
+            SetNoticeRead(connection, {.id = id, .user = user});
             const std::int64_t result = GetApprovalResult(approval->attr, VotesOn(connection, *approval));
             if (result == kApproved || result == kRejected)
                 UpdateApprovalStatus(connection, AskerOf(*approval), result);
@@ -142,8 +160,11 @@ std::vector<ApprovalOperation> Approvals::AddApproval(storage::Connection& conne
                                                       const std::vector<Approver>& approvers, const Labels& labels) {
     connection.Insert(approval);
     std::vector<ApprovalOperation> votes;
+    // In the order in which they are asked.
+    std::int64_t id = base::RandomId();
     for (const auto& [user, telegram_id] : approvers) {
-        votes.push_back({.executionUid = approval.executionUid,
+        votes.push_back({.id = id++,
+                         .executionUid = approval.executionUid,
                          .approvalId = approval.id,
                          .user = user,
                          .project = approval.project,
@@ -163,11 +184,20 @@ void Approvals::UpdateApprovalStatus(storage::Connection& connection, const runs
         connection.Update<Approval>("status=?, end_at=?, is_timeout=? where id=? and status=?", status,
                                     base::SecondsText(base::Now()), status == kTimedOut, approval->id, kPending) == 0)
         return;
-    if (status == kApproved || status == kRejected)
-        connection.Delete<ApprovalOperation>("where approval_id=? and status=?", approval->id, kPending);
-    else
-        connection.Update<ApprovalOperation>("status=?, telegram_id='' where approval_id=? and status=?", status,
-                                             approval->id, kPending);
+    const auto pending =
+        connection.Select<ApprovalOperation>("where approval_id=? and status=?", approval->id, kPending);
+    for (const ApprovalOperation& vote : pending) SetNoticeRead(connection, vote);
+    const bool is_decided = status == kApproved || status == kRejected;
+    connection.Update<ApprovalOperation>("status=?, telegram_id='' where approval_id=? and status=?",
+                                         is_decided ? kNotNeeded : status, approval->id, kPending);
+}
+
+void Approvals::TimeOut(storage::Connection& connection, const runs::InstanceKey& asker) {
+    const std::optional<Approval> approval = Find(connection, asker);
+    if (!approval) return;
+    const bool is_rejected =
+        connection.Count<ApprovalOperation>("where approval_id=? and status=?", approval->id, kRejected) > 0;
+    UpdateApprovalStatus(connection, asker, is_rejected ? kRejected : kTimedOut);
 }
 
 void Approvals::WithdrawDeletedUsers() {

@@ -43,10 +43,13 @@ public:
     std::optional<Approval> GetApprovalDetail(const std::string& project, std::int64_t id);
     // For one of the user's votes.
     Approval GetApprovalOf(const ApprovalOperation& vote);
+    // What people have voted so far, in that order.
+    std::vector<ApprovalOperation> GetGivenVotes(const Approval& approval);
     // Whether this person is or was asked for a vote, and not somebody who had the name before.
     bool IsAsked(const Approval& approval, const std::string& user);
 
-    // The user's votes in all projects, newest first: with "todo" those to give, with "done" those given.
+    // The user's votes in all projects, newest first: with "todo" those to give, with "done" those given, with "asked"
+    // also those that weren't needed any more.
     accounts::Page<ApprovalOperation> GetApprovalOperationList(const std::string& user, std::string_view keyword,
                                                                std::string_view status, std::int64_t limit,
                                                                std::int64_t offset);
@@ -67,6 +70,8 @@ public:
     // Closes what is still pending, within a transaction that has locked the run.
     static void UpdateApprovalStatus(storage::Connection& connection, const runs::InstanceKey& asker,
                                      std::int64_t status);
+    // The same at its deadline, when a rejection counts, though it waited for the others.
+    static void TimeOut(storage::Connection& connection, const runs::InstanceKey& asker);
 
     // A run may have asked somebody while the account was being deleted: it must not wait for ever.
     void WithdrawDeletedUsers();

@@ -57,12 +57,13 @@ struct FormInstOperation {
     base::Time updateAt;
     bool userIsGone = false;   // the account was deleted, so nobody finds the task under the name
     std::string workflowUser;  // who asks; "" in rows of earlier versions
+    std::string formName;      // where `name` is the node's; "" in rows of earlier versions
 
     static constexpr std::string_view kJsonOptional[] = {"userIsGone"};
     static storage::Layout Table();
 };
 BOOST_DESCRIBE_STRUCT(FormInstOperation, (),
                       (id, executionUid, formUid, nodeId, formInstId, user, project, name, submitData, status, createAt,
-                       updateAt, userIsGone, workflowUser))
+                       updateAt, userIsGone, workflowUser, formName))
 
 }  // namespace workspace

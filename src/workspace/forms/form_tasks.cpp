@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "accounts/messages/messages.h"
 #include "accounts/page_of_all.h"
 #include "accounts/projects/projects.h"
 #include "accounts/user.h"
@@ -42,6 +43,14 @@ std::optional<FormInst> FindForm(Connection& connection, const runs::InstanceKey
                                      key.executionUid, key.nodeId, key.index, key.loopIndex);
 }
 
+// Those of the form that nobody needs any more.
+void CloseOpen(Connection& connection, const FormInst& form, std::int64_t status) {
+    const std::string open = "where form_inst_id=? and status=?";
+    for (const Operation& task : connection.Select<Operation>(open, form.id, Operation::kOpen))
+        accounts::Messages::SetTaskRead(connection, task.user, PageOf(task));
+    connection.Update<Operation>("status=? " + open, status, form.id, Operation::kOpen);
+}
+
 std::optional<Task> WithForm(Connection& connection, Operation own) {
     auto form = connection.Find<FormInst>("where id=?", own.formInstId);
     if (!form) return std::nullopt;
@@ -62,6 +71,10 @@ json::Object SubmittedForm::Output() const {
             {"members", form.members},
             {"createAt", base::SecondsText(form.createAt)},
             {"submitList", std::move(list)}};
+}
+
+std::string TitleOf(const Operation& task) {
+    return task.formName.empty() || task.formName == task.name ? task.name : task.name + ": " + task.formName;
 }
 
 std::string PageOf(const Operation& task) {
@@ -133,8 +146,7 @@ void FormTasks::Cancel(Connection& connection, const runs::InstanceKey& key) {
     const auto form = FindForm(connection, key);
     if (!form) return;
     connection.Update<FormInst>("status=? where id=? and status=?", FormInst::kStop, form->id, FormInst::kTodo);
-    connection.Update<Operation>("status=? where form_inst_id=? and status=?", Operation::kCancelled, form->id,
-                                 Operation::kOpen);
+    CloseOpen(connection, *form, Operation::kCancelled);
 }
 
 std::optional<SubmittedForm> FormTasks::GetFormInst(const runs::InstanceKey& key) {
@@ -170,9 +182,8 @@ bool FormTasks::Close(const Task& task, std::int64_t status, const std::string& 
         if (connection.Update<Operation>("submit_data=?, status=? where id=? and status=?", answers, status,
                                          task.own.id, Operation::kOpen) == 0)
             return false;
-        if (form.anyone && status == Operation::kSubmitted)
-            connection.Update<Operation>("status=? where form_inst_id=? and status=?", Operation::kNotNeeded, form.id,
-                                         Operation::kOpen);
+        accounts::Messages::SetTaskRead(connection, task.own.user, PageOf(task.own));
+        if (form.anyone && status == Operation::kSubmitted) CloseOpen(connection, form, Operation::kNotNeeded);
         if (connection.Count<Operation>("where form_inst_id=? and status=?", form.id, Operation::kOpen) == 0)
             connection.Update<FormInst>("status=? where id=? and status=?", FormInst::kDone, form.id, FormInst::kTodo);
         return true;
@@ -184,9 +195,12 @@ accounts::Page<Operation> FormTasks::GetFormInstOperationList(const TaskOwner& o
                                                               std::optional<std::int64_t> status, std::int64_t limit,
                                                               std::int64_t offset) {
     return accounts::PageOfAll<Operation>(
-        databases_, kOwned + " and lower(name) like lower(?) escape '!' and (? or status=?)", limit, offset, owner.user,
-        owner.project, owner.project, accounts::GetSilencedProjects(databases_, owner.user),
-        storage::Containing(keyword), !status, status.value_or(0));
+        databases_,
+        kOwned +
+            " and (lower(name) like lower(?) escape '!' or lower(form_name) like lower(?) escape '!') and "
+            "(? or status=?)",
+        limit, offset, owner.user, owner.project, owner.project, accounts::GetSilencedProjects(databases_, owner.user),
+        storage::Containing(keyword), storage::Containing(keyword), !status, status.value_or(0));
 }
 
 bool FormTasks::HasForm(const std::string& execution_uid, const std::string& node_id) {

@@ -34,6 +34,9 @@ struct Task {
     FormInstOperation own;
 };
 
+// What people know it by: the node's name, and the form's, if that is another one.
+std::string TitleOf(const FormInstOperation& task);
+
 // Where its owner fills it in: the path of a page of the editor.
 std::string PageOf(const FormInstOperation& task);
 

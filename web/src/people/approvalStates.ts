@@ -1,7 +1,14 @@
-import { approved, rejected, type ApprovalTask } from "../api/workspace/approvals";
+import { approved, rejected, type ApprovalTask, type Vote } from "../api/workspace/approvals";
 import { t } from "../state/language";
 
 const timedOut = -99;
+
+// The words that the workflow's author has chosen for an answer, or the usual ones.
+export const wordOf = ({ yesLabel, noLabel }: ApprovalTask, vote: Vote): string =>
+  vote === approved ? yesLabel || t("approvals.approve") : noLabel || t("approvals.reject");
+
+export const haveSameWords = (one: ApprovalTask, other: ApprovalTask): boolean =>
+  ([approved, rejected] as const).every((vote) => wordOf(one, vote) === wordOf(other, vote));
 
 // How far a question has come, in words and with the look of a badge.
 export function stateOf({ operation, status }: ApprovalTask): { text: string; look: string } {

@@ -10,7 +10,7 @@ export interface Notice {
   status: number;
   createAt: string;
   // What it asks the reader to do, if anything.
-  task?: { kind: "approval" | "form"; id: number; name: string };
+  task?: { kind: "approval" | "form"; id: number; name: string; page?: string };
   // Whose workflow asks for that, and its project. Notices of earlier versions don't say so.
   sender?: string;
   asking?: ProjectTitle;

@@ -5,6 +5,14 @@ export const approved = 1;
 export const rejected = -1;
 export type Vote = typeof approved | typeof rejected;
 
+// What one of those who were asked has answered.
+export interface GivenVote {
+  user: string;
+  status: Vote;
+  comment: string;
+  updateAt: string;
+}
+
 // One vote of the signed-in person, and what it is about.
 export interface ApprovalTask {
   id: number;
@@ -20,6 +28,7 @@ export interface ApprovalTask {
   workflowUser: string; // who asks
   workflowName: string; // "" for a test of a workflow that was never saved
   createAt: string;
+  votes?: GivenVote[]; // in their order
 }
 
 export const listApprovals = ({ keyword, limit, offset }: Query, status: string) =>
@@ -28,13 +37,13 @@ export const listApprovals = ({ keyword, limit, offset }: Query, status: string)
 export const fetchApproval = async (id: number) =>
   (await read<Page<ApprovalTask>>("approval/list", { body: { id } })).list?.[0];
 
-// False when it was decided, or withdrawn, before this vote came.
+// False when it was decided, or withdrawn, before this vote came. Perhaps by this very vote, whose answer was lost.
 export async function voteOn(id: number, status: Vote, comment: string): Promise<boolean> {
   try {
     await call("approval/submit", { body: { ids: [id], status, comment } });
     return true;
   } catch (error) {
-    if (error instanceof ApiError && error.text?.key === "approvals.too_late") return false;
-    throw error;
+    if (!(error instanceof ApiError && error.text?.key === "approvals.too_late")) throw error;
+    return (await fetchApproval(id))?.operation === status;
   }
 }
