@@ -83,7 +83,7 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
       problems(services_.Make<BotProblems>(*state.cache)),
       log(services_.Make<MessageLog>(databases)),
       replies(services_.Make<AwaitedReplies>(databases, runs.live)),
-      askedAgents(services_.Make<AskedAgents>(workflows.store, workflows.definitions, runs.live, ai.chatHistory)),
+      askedAgents(services_.Make<AskedAgents>(workflows.store, workflows.definitions, runs.live)),
       flow(services_.Make<MessageFlow>(
           MessageFlow::Services{.databases = databases,
                                 .locks = *state.locks,
@@ -105,6 +105,7 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
                                                                                 .users = accounts.users,
                                                                                 .languages = accounts.languages,
                                                                                 .catalogues = catalogues,
+                                                                                .settings = settings,
                                                                                 .log = log,
                                                                                 .answers = answers})),
       telegram(bots.Add<TelegramBots>(

@@ -260,6 +260,26 @@ test("people approve by buttons, each once", async () => {
   telegram.bots[token].blocked = [];
 });
 
+test("a customer's words stay words in a question, and hide nothing that comes after them", async () => {
+  const text = "{{start.output.0.message.text}}";
+  const more = { title: "<b>Refund?</b>", content: `${text}\nAmount: 50,000`, timeout: 3600 };
+  const id = await offer("/refund", {}, approval(["ida"], more));
+  await telegram.write(token, `/refund <a href="https://evil.example">receipt</a>${" please".repeat(800)}`);
+  const question = await telegram.answer(token);
+  assert.match(
+    question.text,
+    /^<b>Refund\?<\/b>\n\n\/refund &lt;a href="https:\/\/evil.example"&gt;receipt&lt;\/a&gt; please/,
+  );
+  assert.match(
+    question.text,
+    / …\nAmount: 50,000\n\nThis is shortened\. .*\/#\/approval_list\n\nPlease answer before 20/,
+  );
+  await telegram.press(token, question, "Approve");
+  await until(() => !question.reply_markup, "the buttons stay");
+  assert.match(question.text, /Amount: 50,000.*Approve$/s);
+  assert.equal(await endOf(await firstRunOf(id)), "approved");
+});
+
 test("a question outlives a killed server", async () => {
   const id = await offer("/late", {}, approval(["ida", "bob"]));
   telegram.fail.push(500);

@@ -67,12 +67,13 @@ json::Value Telegram::Call(const std::string& bot_token, std::string_view method
 }
 
 json::Value Telegram::CallWithMarkup(const std::string& bot_token, std::string_view method, json::Object parameters,
-                                     std::stop_token stop) {
+                                     std::stop_token stop, std::string_view plain) {
     try {
         return Call(bot_token, method, parameters, stop);
     } catch (const Refusal& refusal) {
         if (std::string_view(refusal.what()).find("can't parse entities") == std::string_view::npos) throw;
         parameters.erase("parse_mode");
+        if (!plain.empty()) parameters["text"] = plain;
         return Call(bot_token, method, parameters, stop);
     }
 }

@@ -36,9 +36,10 @@ public:
     json::Value Call(const std::string& bot_token, std::string_view method, const json::Object& parameters,
                      std::stop_token stop = {}, std::chrono::seconds timeout = std::chrono::seconds(30));
 
-    // Calls a method with a text whose markup may be wrong; then the text arrives as it stands.
+    // Calls a method with a text whose markup may be wrong; then the text arrives as it stands, or `plain` in its
+    // place.
     json::Value CallWithMarkup(const std::string& bot_token, std::string_view method, json::Object parameters,
-                               std::stop_token stop = {});
+                               std::stop_token stop = {}, std::string_view plain = {});
 
     // Lets a bot write to a chat, in answer to a message of it if `reply_to` names one.
     void SendMarkdown(const std::string& bot_token, const std::string& chat_id, const std::string& text,

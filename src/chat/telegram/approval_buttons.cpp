@@ -18,6 +18,7 @@
 #include "chat/telegram/telegram_registration.h"
 #include "chat/telegram/update.h"
 #include "config/catalogues.h"
+#include "config/links.h"
 #include "workspace/approvals/approvals.h"
 
 namespace chat {
@@ -30,6 +31,7 @@ using workspace::ApprovalOperation;
 constexpr std::string_view kPrefix = "quenrift#";
 constexpr std::size_t kMaxAnswer = 200;
 constexpr std::size_t kMaxLabel = 100;
+constexpr std::string_view kOmission = " …";
 
 // What a button stands for: "quenrift#7#yes".
 struct Choice {
@@ -47,15 +49,41 @@ std::optional<Choice> ReadChoice(std::string_view data) {
     return choice;
 }
 
-// Its author may use Telegram's HTML. There is room for a button's words below it.
-std::string TextOf(const Approval& approval) {
-    return Truncated(approval.name + "\n\n" + approval.content, kMaxText - 4 * kMaxLabel - 2);
+// Each value in at most so many bytes.
+std::string TextOf(const QuestionParts& question, std::size_t max_value, bool as_html) {
+    std::string text;
+    for (const auto& [part, is_value] : question) {
+        const std::string shown = is_value ? Truncated(part, max_value, kOmission) : part;
+        text += is_value && as_html ? EscapeHtml(shown) : shown;
+    }
+    return text;
+}
+
+// Long values are shortened first, so what the author has put behind them stays in sight. `rest` says where all is.
+std::string TextWithin(std::size_t room, const QuestionParts& question, const std::string& rest, bool as_html) {
+    constexpr std::size_t kShortestValue = 100;
+    std::string text = TextOf(question, std::string::npos, as_html);
+    if (text.size() <= room) return text;
+    room -= rest.size();
+    for (std::size_t longest = room; text.size() > room && longest > kShortestValue; longest = longest * 3 / 4)
+        text = TextOf(question, longest, as_html);
+    return Truncated(std::move(text), room, kOmission) + rest;
 }
 
 }  // namespace
 
 void ApprovalButtons::SendTelegramApproval(const Bot& bot, const Approval& approval, const ApprovalOperation& vote,
-                                           std::stop_token stop) {
+                                           const QuestionParts& question, std::stop_token stop) {
+    const std::string rest =
+        "\n\n" + Text(vote.user, "approval_goes_on", config::PublicLink(services_.settings, "/#/approval_list"));
+    std::string end;
+    if (approval.expireAt > 0) {
+        const base::Time until{std::chrono::seconds(approval.expireAt)};
+        end = "\n\n" + Text(vote.user, "approval_until", base::SecondsText(until));
+    }
+    // There is room for a button's words below it.
+    const std::size_t room = kMaxText - 4 * kMaxLabel - 2 - end.size();
+    const auto text = [&](bool as_html) { return TextWithin(room, question, rest, as_html) + end; };
     const auto button = [&](std::int64_t status, std::string_view word) {
         return json::Object{{"text", LabelOf(vote, status)},
                             {"callback_data", fmt::format("{}{}#{}", kPrefix, vote.id, word)}};
@@ -63,10 +91,10 @@ void ApprovalButtons::SendTelegramApproval(const Bot& bot, const Approval& appro
     const json::Array row{button(kApproved, "yes"), button(kRejected, "no")};
     client_.CallWithMarkup(TokenOf(bot), "sendMessage",
                            {{"chat_id", vote.telegramId},
-                            {"text", TextOf(approval)},
+                            {"text", text(true)},
                             {"parse_mode", "HTML"},
                             {"reply_markup", json::Object{{"inline_keyboard", json::Array{row}}}}},
-                           std::move(stop));
+                           std::move(stop), text(false));
 }
 
 bool ApprovalButtons::Press(const Bot& bot, const json::Object& update) {
@@ -76,13 +104,14 @@ bool ApprovalButtons::Press(const Bot& bot, const json::Object& update) {
     const auto vote = services_.approvals.GetApprovalOperationById(choice->operation);
     const auto user = vote ? services_.users.GetUserFor(vote->project, vote->user) : std::nullopt;
     if (!vote) {
-        // The others have decided without it.
-        Answer(bot, button, Text("", "approval_finished"));
+        Answer(bot, button, Text("", "approval_mail.gone"));
     } else if (!user || user->telegramId != std::to_string(button.sender) || !IsOfProject(bot, vote->project)) {
         base::log::Info("[telegram] {} may not vote for {}", button.sender, vote->user);
         Answer(bot, button, Text("", "notice_no_permission"));
     } else if (services_.log.WasHandled(bot.id, button.updateId)) {
         ShowVote(bot, button, vote->id);
+    } else if (vote->status == kNotNeeded) {
+        Answer(bot, button, Text(vote->user, "approval_finished"));
     } else if (vote->status != kPending) {
         Remind(bot, button, *vote);
     } else {
@@ -138,14 +167,13 @@ void ApprovalButtons::ShowVote(const Bot& bot, const PressedButton& button, std:
     services_.answers.Answer(bot, "show a vote", [this, bot, button, operation] {
         const auto vote = services_.approvals.GetApprovalOperationById(operation);
         if (!vote || (vote->status != kApproved && vote->status != kRejected)) return;
-        const Approval approval = services_.approvals.GetApprovalOf(*vote);
-        client_.CallWithMarkup(
-            TokenOf(bot), "editMessageText",
-            {{"chat_id", button.chat},
-             {"message_id", button.message},
-             {"text", fmt::format("{}\n\n{}", TextOf(approval), EscapeHtml(LabelOf(*vote, vote->status)))},
-             {"parse_mode", "HTML"},
-             {"reply_markup", json::Object{{"inline_keyboard", json::Array()}}}});
+        const std::string& question = button.text.empty() ? vote->name : button.text;
+        client_.Call(TokenOf(bot), "editMessageText",
+                     {{"chat_id", button.chat},
+                      {"message_id", button.message},
+                      {"text", fmt::format("{}\n\n{}", question, LabelOf(*vote, vote->status))},
+                      {"entities", button.marks},
+                      {"reply_markup", json::Object{{"inline_keyboard", json::Array()}}}});
     });
 }
 
@@ -158,9 +186,9 @@ void ApprovalButtons::Answer(const Bot& bot, const PressedButton& button, std::s
         });
 }
 
-std::string ApprovalButtons::Text(const std::string& user, std::string_view key) const {
+std::string ApprovalButtons::Text(const std::string& user, std::string_view key, std::string_view value) const {
     const std::string known = user.empty() ? std::string(accounts::kBuiltInAdministrator) : user;
-    return std::string(services_.catalogues.Text(services_.languages.GetLanguage(known), key));
+    return services_.catalogues.Text(services_.languages.GetLanguage(known), key, value);
 }
 
 std::string ApprovalButtons::LabelOf(const ApprovalOperation& vote, std::int64_t choice) const {

@@ -30,6 +30,8 @@ struct PressedButton {
     std::int64_t sender = 0;
     std::int64_t chat = 0;
     std::int64_t message = 0;
+    std::string text;   // of the message; "" when it is too old
+    json::Value marks;  // such as what is bold there
 
     static PressedButton Read(const json::Object& update) {
         const json::Object* const query = ObjectIn(update, "callback_query");
@@ -40,7 +42,9 @@ struct PressedButton {
                 .data = TextIn(query, "data"),
                 .sender = NumberIn(from, "id"),
                 .chat = NumberIn(message ? ObjectIn(*message, "chat") : nullptr, "id"),
-                .message = NumberIn(message, "message_id")};
+                .message = NumberIn(message, "message_id"),
+                .text = TextIn(message, "text"),
+                .marks = message && message->contains("entities") ? message->at("entities") : json::Array()};
     }
 };
 

@@ -17,6 +17,7 @@
 #include "chat/telegram/telegram_bots.h"
 #include "config/catalogues.h"
 #include "config/settings.h"
+#include "engine/parameters/parameters.h"
 #include "nodes/nodes.h"
 #include "nodes/waiting_time.h"
 #include "runs/bundle.h"
@@ -70,8 +71,8 @@ public:
     }
 
     static void Cancelled(storage::Connection& connection, const runs::InstanceKey& key, runs::CancelReason reason) {
-        const bool is_late = reason == runs::CancelReason::TimedOut;
-        Approvals::UpdateApprovalStatus(connection, key, is_late ? kTimedOut : kCancelled);
+        if (reason == runs::CancelReason::TimedOut) Approvals::TimeOut(connection, key);
+        else Approvals::UpdateApprovalStatus(connection, key, kCancelled);
     }
 
 private:
@@ -131,7 +132,8 @@ private:
         try {
             const auto bot = chat_.bots.Find(chat_.telegram, asked.approval.project, asked.approval.credId);
             if (!bot) base::ThrowInvalid("the credential of the bot is gone");
-            chat_.approvalButtons.SendTelegramApproval(*bot, asked.approval, *next, StopToken());
+            chat_.approvalButtons.SendTelegramApproval(*bot, asked.approval, *next, PartsOf(asked.approval),
+                                                       StopToken());
         } catch (const storage::Unavailable&) {
             throw;
         } catch (const base::Error& error) {
@@ -141,6 +143,29 @@ private:
         }
         approvals_.SetAsked(*next);
         return true;
+    }
+
+    // Its title and text, as they were asked. What expressions have given may come from a stranger.
+    chat::QuestionParts PartsOf(const workspace::Approval& approval) const {
+        chat::QuestionParts parts;
+        std::string whole;
+        const auto add = [&](std::string text, bool is_value) {
+            whole += text;
+            parts.push_back({std::move(text), is_value});
+        };
+        const auto add_setting = [&](std::string_view key) {
+            const workflows::Template* const setting = engine::TemplateOf(Node(), key);
+            if (!setting) return add(Settings().Text(key), false);
+            const std::vector<std::string> values = ValuesOf(*setting);
+            auto value = values.begin();
+            for (const workflows::Template::Piece& piece : setting->pieces)
+                add(piece.isExpression ? *value++ : piece.text, piece.isExpression);
+        };
+        add_setting("title");
+        add("\n\n", false);
+        add_setting("content");
+        std::string asked = approval.name + "\n\n" + approval.content;
+        return whole == asked ? parts : chat::QuestionParts{{std::move(asked), true}};
     }
 
     // The longer somebody has waited for the question, the less often it is tried.

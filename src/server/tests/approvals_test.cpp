@@ -53,7 +53,7 @@ protected:
 
     std::vector<ApprovalOperation> Votes(const std::string& uid) {
         return Database().Read([&](storage::Connection& connection) {
-            return connection.Select<ApprovalOperation>("where execution_uid=? order by id", uid);
+            return connection.Select<ApprovalOperation>("where execution_uid=? order by create_at, id", uid);
         });
     }
     // "ann:1 bob:0"
@@ -93,7 +93,7 @@ TEST_P(Approvals, TheRuleDecidesAndTheRunFollows) {
     EXPECT_EQ(Vote(tasks[0], 7), "a vote is 1 or -1");
     EXPECT_EQ(Vote(tasks[1], -1), "");
     EXPECT_EQ(End(any).output, "rejected");
-    EXPECT_EQ(Told(any), "bob:-1");
+    EXPECT_EQ(Told(any), "ann:-98 bob:-1");
     EXPECT_EQ(Vote(tasks[0], 1), storage::kNoRow);
     EXPECT_EQ(Vote(tasks[1], 1), fmt::format("[{}] Laptop is finished", tasks[1].approvalId));
 
@@ -111,6 +111,12 @@ TEST_P(Approvals, TheRuleDecidesAndTheRunFollows) {
     EXPECT_EQ(Vote(Votes(late)[0], 1), "");
     EXPECT_EQ(End(late).output, "late");
     EXPECT_EQ(Told(late), "ann:1 bob:-99");
+
+    const std::string refused = Ask({"ann", "bob"}, "All", 1);
+    ASSERT_TRUE(IsAsked(refused, 2));
+    EXPECT_EQ(Vote(Votes(refused)[0], -1), "");
+    EXPECT_EQ(End(refused).output, "rejected");
+    EXPECT_EQ(Told(refused), "ann:-1 bob:-98");
 }
 
 TEST_P(Approvals, PeopleFindATaskBehindTheBell) {
