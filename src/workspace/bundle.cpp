@@ -11,6 +11,7 @@
 #include "state/duty.h"
 #include "workflows/bundle.h"
 #include "workflows/workflow_saver.h"
+#include "workspace/absent_people.h"
 #include "workspace/approvals/approvals.h"
 #include "workspace/data_tables/data_tables.h"
 #include "workspace/email_approvals/email_approval_pages.h"
@@ -60,6 +61,7 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
       runFiles(services_.Make<RunFiles>(folder)),
       voiceAssistant(services_.Make<VoiceAssistant>(databases, settings)),
       databases_(databases),
+      absentPeople_(services_.Make<AbsentPeople>(databases, accounts, catalogues, settings)),
       data_(accounts.dataOwners),
       state_(state),
       settings_(settings) {
@@ -70,7 +72,7 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
     workflows.saver.Bind(voiceAssistant);
     runs.owned.Observe(runFiles);
     for (accounts::DataOwner* owner :
-         std::initializer_list<accounts::DataOwner*>{&approvals, &formTasks, &emailApprovals})
+         std::initializer_list<accounts::DataOwner*>{&approvals, &formTasks, &emailApprovals, &absentPeople_})
         accounts.dataOwners.Add(*owner);
 }
 
@@ -97,6 +99,7 @@ void Bundle::ForgetDeleted() {
     data_.Retry();
     approvals.WithdrawDeletedUsers();
     formTasks.WithdrawDeletedUsers();
+    absentPeople_.Report();
 }
 
 }  // namespace workspace

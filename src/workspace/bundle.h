@@ -33,6 +33,7 @@ struct Bundle;
 
 namespace workspace {
 
+class AbsentPeople;
 class DataTables;
 class Approvals;
 class CloudFunctions;
@@ -90,6 +91,7 @@ private:
     void ForgetDeleted();
 
     storage::Databases& databases_;
+    AbsentPeople& absentPeople_;
     accounts::DataOwners& data_;
     state::Bundle& state_;
     const config::CmdFlag& settings_;

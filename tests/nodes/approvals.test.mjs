@@ -88,6 +88,30 @@ test("one of two colleagues decides, whatever project is open", async () => {
   assert.match((await vote(admin, [other.id], -1)).error.message, /submit error:no row$/);
   assert.equal((await tasksOf(bob, "done", "CHAIR"))[0].finalStatus, "agree");
   assert.deepEqual(await tasksOf(admin, "all", "chairs"), []);
+
+  // Whoever was asked can look up what has become of it.
+  for (const [person, id] of [
+    [bob, task.id],
+    [admin, other.id],
+  ]) {
+    const [record] = (await person.post("/v1/approval/list", { id })).list;
+    assert.deepEqual(
+      record.votes.map(({ user, status, comment }) => [user, status, comment]),
+      [["bob", 1, "for the hall"]],
+    );
+  }
+});
+
+test("a notice stays unread until its question is decided", async () => {
+  const unread = async (person) => (await person.get("/v1/user/new_message")).unRead;
+  await bob.post("/v1/message/read", { isAll: true });
+  await admin.post("/v1/message/read", { isAll: true });
+  const uid = await ask("Carpets", { attr: "Any", members: ["bob", "quenrift"] });
+  const { id } = await findTask(bob, "Carpets");
+  assert.deepEqual([await unread(bob), await unread(admin)], [1, 1]);
+  await vote(bob, [id], 1);
+  await endOf(uid);
+  assert.deepEqual([await unread(bob), await unread(admin)], [0, 0]);
 });
 
 test("several are answered at once, and all must agree where all are asked", async () => {
@@ -159,6 +183,10 @@ test("whoever was removed from a project decides nothing there until they join a
   assert.deepEqual([(await naming("bob")).list, (await naming("cem")).list], [[{ id: workflow, name: "Hooks" }], []]);
 
   assert.deepEqual(await ida.post("/v1/project/delete_member", { uuid, member: "bob" }), {});
+  // The run waits on, and its author hears of it.
+  const notice = (await ida.post("/v1/message/list", {})).list.find(({ title }) => title === "bob can’t answer");
+  const { content } = await ida.get(`/v1/message/detail/${notice.id}`);
+  assert.match(content, new RegExp(`“Shelves” waits for .*/#/execution/${asked}$`));
   assert.deepEqual(await tasksOf(bob, "all", "Shelves"), []);
   assert.deepEqual((await bob.post("/v1/approval/list", { id })).list, []);
   assert.match((await vote(bob, [id], 1)).error.message, /submit error:no row/);
@@ -202,7 +230,9 @@ test("an approval goes with its run, and stays while that is open", async () => 
 
 test("the example is answered after the server was killed", async () => {
   const file = new URL("../../web/public/examples/Approval.json", import.meta.url);
-  const { uid } = await admin.post("/v1/workflow/test", JSON.parse(readFileSync(file, "utf8")));
+  const example = JSON.parse(readFileSync(file, "utf8"));
+  example.apps[1].parameters.members = ["quenrift"];
+  const { uid } = await admin.post("/v1/workflow/test", example);
   const { id } = await findTask(admin, "New laptop");
   await server.kill();
   await server.start();

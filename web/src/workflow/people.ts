@@ -27,6 +27,10 @@ const namesIn = (list: unknown) =>
 
 export const asksByForm = ({ template }: Node): boolean => formKey(template) !== undefined;
 
+// Whether those whom it asks need an account here.
+export const asksAccounts = ({ template }: Node): boolean =>
+  Boolean(findType(template)?.settings?.some(({ kind }) => kind === "people"));
+
 // Whom a waiting node asks: those who have yet to answer. Before the first vote its output names them all.
 export function peopleAsked(node: Node, { status, output }: Runtime): string[] {
   const latest = output?.at(-1);

@@ -70,16 +70,22 @@ export const enableAccount = (id: number, enabled: boolean) => call("user/enable
 export const assignRole = (userId: number, roleName: string) =>
   call("user/assign_role", { body: { userId, roleName }, project });
 
-// The server writes both at once. Without an id at Telegram, it keeps the one that it has.
-export const setPassword = ({ id, name }: Account, newPassword: string, telegramID: string | null) =>
-  call("user/modify_user_password", { body: { id, username: name, telegramID, newPassword }, project });
+// Without null, the server would delete the id at Telegram.
+export const setPassword = ({ name }: Account, newPassword: string) =>
+  call("user/modify_user_password", { body: { username: name, telegramID: null, newPassword }, project });
+
+export const setTelegramId = ({ name }: Account, telegramID: string) =>
+  call("user/modify_telegram_id", { body: { username: name, telegramID }, project });
 
 export const deleteAccount = (id: number) => call("user/delete", { body: { ids: [id] }, project });
 
 export interface Person {
   name: string;
   nickname: string;
+  // Bots can write to this person.
+  hasTelegram: boolean;
 }
 
 // The accounts that may be given a task.
-export const listPeople = async () => (await read<{ list: Person[] | null }>("user/search", { body: {} })).list ?? [];
+export const listPeople = async (keyword = "") =>
+  (await read<{ list: Person[] | null }>("user/search", { body: { keyword } })).list ?? [];
