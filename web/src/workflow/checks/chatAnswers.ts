@@ -1,5 +1,5 @@
 import { liveStart, type Node, type Workflow } from "../document";
-import { botCredential, findType, hasAddress } from "../nodeTypes";
+import { botCredential, findType, hasAddress, nodeTypes } from "../nodeTypes";
 import { settingsOf } from "../settings";
 import { asText, expressionsIn } from "../values/expression";
 
@@ -9,6 +9,9 @@ const has = (template: string, setting: string) => findType(template)?.settings?
 
 // An agent that can show its steps in the chat also answers there itself.
 const talksInChats = ({ template }: Node) => has(template, "enable_per_round_output");
+
+// A node with a chat of its own writes there, whoever has started the run.
+const hasOwnChat = (node: Node) => settingsOf(node).some(({ key }) => key === "chat_id");
 
 // For each node that writes to the chat what an agent has already answered there: that agent.
 export function repeatedAnswers(workflow: Workflow): Map<string, Node> {
@@ -21,8 +24,7 @@ export function repeatedAnswers(workflow: Workflow): Map<string, Node> {
     const settings = settingsOf(node);
     const credential = settings.find(({ kind }) => kind === "credential");
     // Another chat hears it for the first time.
-    const isElsewhere = settings.some(({ key }) => key === "chat_id");
-    return findType(node.template)?.group === "chat" && credential?.choices?.[0] === bot && !isElsewhere;
+    return findType(node.template)?.group === "chat" && credential?.choices?.[0] === bot && !hasOwnChat(node);
   };
   const repeats = (node: Node, { instId }: Node) =>
     settingsOf(node)
@@ -33,6 +35,34 @@ export function repeatedAnswers(workflow: Workflow): Map<string, Node> {
       .filter((node) => node !== start && !node.isIgnore && isAnswer(node))
       .flatMap((node) => agents.filter((agent) => repeats(node, agent)).map((agent) => [node.instId, agent] as const)),
   );
+}
+
+// The nodes that answer a message where none begins the run.
+export function repliesToNobody(workflow: Workflow): Node[] {
+  const start = liveStart(workflow);
+  // A call brings the message along, from an agent or another workflow.
+  if (!start || start.template === "start-trigger" || workflow.agentEnabled) return [];
+  return workflow.apps.filter((node) => {
+    const sender = findType(node.template)?.repliesTo;
+    return sender && sender !== start.template && !node.isIgnore && !hasOwnChat(node);
+  });
+}
+
+const isBegunByMessage = ({ template }: Node) =>
+  has(template, "command") || nodeTypes.some(({ repliesTo }) => repliesTo === template);
+
+// The answers of a workflow that a message begins, where nothing ever writes back.
+export function unseenAnswers(workflow: Workflow): Node[] {
+  const start = liveStart(workflow);
+  if (!start || !isBegunByMessage(start)) return [];
+  const nodes = workflow.apps.filter((node) => node !== start && !node.isIgnore);
+  // Calls of other workflows and services, and people's own nodes, may write as well.
+  const mayWrite = (node: Node) => {
+    const { group, custom, settings = [] } = findType(node.template) ?? { custom: true };
+    const calls = settings.some(({ kind }) => kind === "workflow" || kind === "url");
+    return group === "chat" || custom || calls || talksInChats(node) || has(node.template, "agent_uid");
+  };
+  return nodes.some(mayWrite) ? [] : nodes.filter(({ template }) => findType(template)?.answers);
 }
 
 // Customers of WeCom's customer service hear only what such a node says.
