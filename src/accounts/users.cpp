@@ -224,6 +224,13 @@ void Users::UpdatePassword(std::string_view name, std::string_view password, std
     });
 }
 
+void Users::SetTelegramId(std::string_view name, std::string_view telegram_id) {
+    databases_.Main().Write([&](storage::Connection& connection) {
+        if (connection.Update<User>("telegram_id=? where name=?", telegram_id, name) == 0)
+            throw base::Error(base::codes::kNotExist);
+    });
+}
+
 void Users::EnableUser(const User& user, std::optional<bool> wanted) {
     databases_.Main().Write([&](storage::Connection& connection) {
         if (connection.Update<User>("enabled=? where id=?", wanted.value_or(!user.enabled), user.id) == 0 &&

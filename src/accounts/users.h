@@ -72,9 +72,10 @@ public:
     // where it has signed in before needn't wait for strangers.
     std::optional<User> Authenticate(std::string_view name, std::string_view password, std::string_view network);
 
-    // Both throw Error (notExist) for an unknown name.
+    // These throw Error (notExist) for an unknown name.
     void UpdatePassword(std::string_view name, std::string_view password);
     void UpdatePassword(std::string_view name, std::string_view password, std::string_view telegram_id);
+    void SetTelegramId(std::string_view name, std::string_view telegram_id);
     // Without a wanted state it becomes the opposite of `user`'s, so that two simultaneous clicks toggle it only once.
     void EnableUser(const User& user, std::optional<bool> wanted = {});
     // Deletes the accounts, their memberships and the projects that they own, and disables the keys of those projects.

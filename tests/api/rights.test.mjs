@@ -25,6 +25,7 @@ GET:/v1/auth/github/callback                         invalid  invalid  invalid  
 /v1/user/enabled                                     missing  denied   denied   denied   denied   sign-in  {"id":4711}
 /v1/user/assign_role                                 invalid  denied   denied   denied   denied   sign-in  {"userId":0}
 /v1/user/modify_user_password                        ok       denied   denied   denied   denied   sign-in  {"username":"new","newPassword":"Friendly#2"}
+/v1/user/modify_telegram_id                          ok       denied   denied   denied   denied   sign-in  {"username":"new","telegramID":"7"}
 /v1/role/list                                        ok       ok       ok       denied   denied   sign-in
 /v1/role/create                                      ok       denied   denied   denied   denied   sign-in  {"name":"clerk"}
 /v1/role/update                                      invalid  denied   denied   denied   denied   sign-in

@@ -287,7 +287,8 @@ test("whoever says which state is wanted gets it, however many want it at once",
   }
 });
 
-test("a new password leaves the id at Telegram alone, or sets it", async () => {
+test("a new password leaves the id at Telegram alone, or sets it, and the id changes without one", async () => {
+  const stored = async () => (await post("user/list", { keyword: "ann", withDisabled: true })).list[0].telegramID;
   const changes = [
     [{ telegramID: "7" }, "7"],
     [{ telegramID: null }, "7"],
@@ -296,6 +297,8 @@ test("a new password leaves the id at Telegram alone, or sets it", async () => {
   for (const [change, left] of changes) {
     const renewed = { username: "ann", newPassword: "Friendly#2", ...change };
     assert.deepEqual(await post("user/modify_user_password", renewed), {});
-    assert.equal((await post("user/list", { keyword: "ann", withDisabled: true })).list[0].telegramID, left);
+    assert.equal(await stored(), left);
   }
+  assert.deepEqual(await post("user/modify_telegram_id", { username: "ann", telegramID: "8" }), {});
+  assert.equal(await stored(), "8");
 });

@@ -78,6 +78,7 @@ struct FoundAccount {
           nickname(user.nickname),
           dept(user.dept),
           enabled(user.enabled),
+          hasTelegram(!user.telegramId.empty()),
           createAt(base::SecondsText(user.createAt)),
           updateAt(base::SecondsText(user.updateAt)) {}
 
@@ -86,10 +87,11 @@ struct FoundAccount {
     std::string nickname;
     std::string dept;
     bool enabled;
+    bool hasTelegram;  // bots can write to this person
     std::string createAt;
     std::string updateAt;
 };
-BOOST_DESCRIBE_STRUCT(FoundAccount, (), (id, name, nickname, dept, enabled, createAt, updateAt))
+BOOST_DESCRIBE_STRUCT(FoundAccount, (), (id, name, nickname, dept, enabled, hasTelegram, createAt, updateAt))
 
 struct Keyword {
     std::string keyword;
@@ -121,6 +123,14 @@ struct PasswordOfAccount {
     std::string newPassword;
 };
 BOOST_DESCRIBE_STRUCT(PasswordOfAccount, (), (username, telegramId, newPassword))
+
+struct TelegramOfAccount {
+    static constexpr json::KeyName kJsonNames[] = {{"telegramId", "telegramID"}};
+
+    std::string username;
+    std::string telegramId;
+};
+BOOST_DESCRIBE_STRUCT(TelegramOfAccount, (), (username, telegramId))
 
 }  // namespace
 
@@ -214,6 +224,13 @@ void AccountApi::Register(Routes& routes) {
         else users.UpdatePassword(name, request.newPassword);
         if (name == caller.user) sessions_.KeepAfterNewPassword(caller);
         else sessions_.Recheck(name);
+        return Ok();
+    });
+
+    routes.Post("/user/modify_telegram_id", [&users](const Caller& caller, const TelegramOfAccount& request) {
+        if (!users.IsAdministrator(caller.user)) throw caller.Refusal(kPermissionDenied, "notice_permission_deny");
+        if (!caller.OwnsProject()) throw caller.Refusal(kPermissionDenied, "notice_not_project_owner");
+        users.SetTelegramId(base::Trim(request.username), base::Trim(request.telegramId));
         return Ok();
     });
 }
