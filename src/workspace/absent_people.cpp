@@ -1,8 +1,6 @@
 #include "workspace/absent_people.h"
 
-#include <map>
 #include <string>
-#include <utility>
 #include <vector>
 
 #include "accounts/accounts.h"
@@ -17,50 +15,62 @@
 namespace workspace {
 namespace {
 
-// What somebody is asked, by an approval or a form.
-struct Question {
+struct Person {
     std::string user;
     std::string project;
+};
+
+// Those of whom something is still asked.
+std::vector<Person> FindAsked(storage::Connection& connection) {
+    const auto rows = connection.Run(
+        "select user, project from approval_operation where status=0 union "
+        "select user, project from form_inst_operation where status=0",
+        {});
+    std::vector<Person> people;
+    while (rows->Next()) people.push_back({rows->Text(0), rows->Text(1)});
+    return people;
+}
+
+// An approval or a form.
+struct Question {
     std::string executionUid;
     std::string name;
     std::string author;  // of the workflow
 };
 
-std::vector<Question> FindOpenQuestions(storage::Connection& connection) {
+std::vector<Question> FindQuestionsFor(storage::Connection& connection, const Person& person) {
+    const storage::Bound values[] = {person.user, person.project, person.user, person.project};
     const auto rows = connection.Run(
-        "select v.user, v.project, v.execution_uid, v.name, a.workflow_user from approval_operation v "
-        "join approval a on a.id=v.approval_id where v.status=0 union all "
-        "select user, project, execution_uid, name, workflow_user from form_inst_operation where status=0",
-        {});
+        "select v.execution_uid, v.name, a.workflow_user from approval_operation v join approval a on "
+        "a.id=v.approval_id where v.user=? and v.project=? and v.status=0 union all "
+        "select execution_uid, name, workflow_user from form_inst_operation where user=? and project=? and status=0",
+        values);
     std::vector<Question> questions;
-    while (rows->Next())
-        questions.push_back({rows->Text(0), rows->Text(1), rows->Text(2), rows->Text(3), rows->Text(4)});
+    while (rows->Next()) questions.push_back({rows->Text(0), rows->Text(1), rows->Text(2)});
     return questions;
 }
 
 }  // namespace
 
 void AbsentPeople::Report() {
-    std::map<std::pair<std::string, std::string>, bool> absent;
-    const auto is_absent = [&](const Question& question) {
-        const auto [found, is_new] = absent.try_emplace({question.project, question.user});
-        if (is_new) found->second = !accounts_.users.GetUserToAsk(question.project, question.user);
-        return found->second;
-    };
     accounts::OnEach(databases_, [&](storage::Database& database) {
-        for (const Question& question : database.Read(FindOpenQuestions)) {
-            if (!is_absent(question)) continue;
-            const std::string author = accounts_.projects.WorksAs(question.project, question.author);
-            if (author.empty()) continue;  // the project is gone, and its runs follow
-            const std::string language = accounts_.languages.GetLanguage(author);
-            accounts_.messages.AddOrUpdateMessage(
-                {.project = question.project,
-                 .user = author,
-                 .type = std::string(catalogues_.Text(language, "user_task")),
-                 .title = catalogues_.Text(language, "approvals.absent_title", question.user),
-                 .content = catalogues_.Text(language, "approvals.absent_text", question.name) + " " +
-                            config::PublicLink(settings_, "/#/execution/" + question.executionUid),
-                 .isDaily = false});
+        for (const Person& person : database.Read(FindAsked)) {
+            if (accounts_.users.GetUserToAsk(person.project, person.user)) continue;
+            const auto questions =
+                database.Read([&](storage::Connection& connection) { return FindQuestionsFor(connection, person); });
+            for (const Question& question : questions) {
+                const std::string author = accounts_.projects.WorksAs(person.project, question.author);
+                if (author.empty()) continue;  // the project is gone, and its runs follow
+                const std::string language = accounts_.languages.GetLanguage(author);
+                accounts_.messages.AddOrUpdateMessage(
+                    {.project = person.project,
+                     .user = author,
+                     .type = std::string(catalogues_.Text(language, "user_task")),
+                     .title = catalogues_.Text(language, "approvals.absent_title", person.user),
+                     .content = catalogues_.Text(language, "approvals.absent_text", question.name) + " " +
+                                config::PublicLink(settings_, "/#/execution/" + question.executionUid),
+                     .isDaily = false});
+            }
         }
     });
 }

@@ -216,6 +216,8 @@ test("whoever was removed from a project gets none of its forms until they join 
   const open = await ask(["fay"]);
   const task = await taskIn(fay, open);
   await ada.post("/v1/project/delete_member", { uuid, member: "fay" });
+  const { list } = await ada.post("/v1/message/list", {});
+  assert.equal(list[0].title, "fay can’t answer");
   assert.deepEqual(await tasksOf(fay), []);
   assert.equal((await fay.post("/v1/form/inst", task)).error.code, "requestError.notExist");
   assert.equal((await submit(fay, task)).error.message, "Invalid submitter");
