@@ -144,6 +144,31 @@ for (const [name, { make, remove, all, address, open = () => {}, label, textOf =
     assert.ok(!(await page.evaluate(() => JSON.stringify(localStorage))).includes("unsaved words"));
   });
 
+test("a form that comes back says that secrets typed there have to be typed again", async () => {
+  const { make, remove, address, open } = things.credential;
+  for (const { id } of (await others.post("/v1/credential/list", { limit: 10 })).list) await remove(id);
+  await make();
+  const comesBack = async (label, text) => {
+    await page.goto("about:blank");
+    await page.goto(`/#/${address()}`);
+    await open();
+    await page.getByLabel(label, { exact: true }).fill(text);
+    await page.reload();
+    return page.getByRole("dialog").getByRole("status");
+  };
+  const again = "Passwords and keys weren’t kept: please type them again.";
+  await expectVisible((await comesBack("Password", "new secret")).getByText(again));
+  await press(page, "Discard them");
+  await expectGone(page.getByText(again));
+  await press(page, "Cancel");
+  await expectGone(page.getByRole("dialog"));
+
+  const note = await comesBack("Server", "second");
+  await expectVisible(note);
+  assert.doesNotMatch(await note.innerText(), /again/);
+  await press(page, "Discard them");
+});
+
 test("what somebody deletes while it is edited becomes a new one, if its author wants that", async () => {
   const question = page.getByRole("dialog", { name: "This has been deleted" });
   const { make, remove, all, address, open, label } = things.snippet;

@@ -45,6 +45,16 @@ export interface Unsaved {
 const without = <Content>(content: Content, names: string[]): Content =>
   JSON.parse(JSON.stringify(content, (name, value) => (names.includes(name) ? undefined : value)));
 
+// What is filled in under these names, as one text.
+function filledIn(content: object, names: string[]): string {
+  const found: unknown[] = [];
+  JSON.stringify(content, (name, value) => {
+    if (value && names.includes(name)) found.push(value);
+    return value;
+  });
+  return JSON.stringify(found);
+}
+
 // What was left out when "kept" was stored is taken from "present".
 function complete<Content>(kept: Content, present: Content): Content {
   if (!isRecord(kept) || !isRecord(present)) return kept;
@@ -76,16 +86,23 @@ export function useUnsaved<Form extends object, Id, Content extends object, Stor
   const savedText = ref(text.value);
   const changed = computed(() => text.value !== savedText.value && isMuch());
   const note = ref("");
+  // Secrets were typed that this form doesn't show any more, since the browser hasn't kept them.
+  let lacksSecrets = false;
+  const hasNewSecrets = () => filledIn(read(), secrets) !== filledIn(JSON.parse(savedText.value), secrets);
 
-  const { keepSoon, drop, restore } = useKept<{ form: Form; from?: Stored & Versioned }>(
+  const { keepSoon, drop, restore } = useKept<{ form: Form; from?: Stored & Versioned; lacksSecrets?: boolean }>(
     () => name,
-    () => without({ form: read(), from: storing.stored() }, secrets),
+    () => ({
+      ...without({ form: read(), from: storing.stored() }, secrets),
+      lacksSecrets: lacksSecrets || hasNewSecrets(),
+    }),
   );
 
   const restoreForm = () =>
     restore((kept) => {
       write(complete(kept.form, read()));
-      if (text.value === savedText.value) return false;
+      lacksSecrets = kept.lacksSecrets ?? false;
+      if (text.value === savedText.value && !lacksSecrets) return false;
       // If somebody has saved a newer version meanwhile, the next save asks about it.
       if (opened) storing.begin(storing.id(), complete(kept.from ?? opened, opened));
       return true;
@@ -96,12 +113,14 @@ export function useUnsaved<Form extends object, Id, Content extends object, Stor
   function open(id?: Id, stored?: Stored & Versioned): boolean {
     name = beginning + coded(id);
     opened = stored;
+    lacksSecrets = false;
     savedText.value = text.value;
     storing.begin(id, stored);
     const isRestored = restoreForm();
-    if (!isRestored) drop();
+    if (!isRestored || !changed.value) drop();
     const isGone = id !== undefined && !stored;
-    note.value = isRestored ? (isGone ? "form.deleted_kept" : "workflows.restored") : "";
+    const restored = lacksSecrets ? "form.restored_without_secrets" : "workflows.restored";
+    note.value = isRestored ? (isGone ? "form.deleted_kept" : restored) : "";
     return isRestored || !isGone;
   }
 
@@ -124,11 +143,14 @@ export function useUnsaved<Form extends object, Id, Content extends object, Stor
     name = beginning + coded(storing.id());
     savedText.value = isSent ? text.value : sent;
     note.value = "";
+    lacksSecrets = false;
     if (changed.value) keepSoon();
     return true;
   }
 
   function discard() {
+    lacksSecrets = false;
+    note.value = "";
     write(JSON.parse(savedText.value));
     storing.begin(storing.id(), opened);
   }
@@ -137,7 +159,7 @@ export function useUnsaved<Form extends object, Id, Content extends object, Stor
     if (!name) return;
     if (changed.value) return keepSoon();
     drop();
-    note.value = "";
+    if (!lacksSecrets) note.value = "";
   });
   // Saving may itself lead to another page.
   const asks = computed(() => changed.value && (!busy.value || isAsking.value));
