@@ -141,13 +141,15 @@ void StandardEngine::Cancelled(storage::Connection& connection, const runs::Canc
     factory_.Cancelled(cancellation.nodeType, connection, cancellation.instance, cancellation.reason);
 }
 
-// Flow nodes run one after another in this thread. Those that may take time get a worker each.
+// Flow nodes run one after another in this thread. Those that may take time then get a worker each: what a node beside
+// them gives at once, such as the address at which it waits, is there when they begin.
 void StandardEngine::Drive(const runs::RunPtr& run, Ready ready) {
     int steps = 0;
+    Ready slow;
     for (std::size_t next = 0; next < ready.size();) {
         const std::size_t number = ready[next++];
-        if (const auto& node = NodeOf(*run, number); NeedsWorker(node)) {
-            PostToPool(run, number, node);
+        if (NeedsWorker(NodeOf(*run, number))) {
+            slow.push_back(number);
             continue;
         }
         if (!Claim(*run, number)) continue;
@@ -155,10 +157,12 @@ void StandardEngine::Drive(const runs::RunPtr& run, Ready ready) {
         if (++steps < kMaxStepsPerTurn) continue;
         LimitTime(run);
         ready.erase(ready.begin(), ready.begin() + static_cast<std::ptrdiff_t>(next));
+        ready.insert(ready.end(), slow.begin(), slow.end());
         return owned_.Save(run, [this, run, rest = std::move(ready)] {
             for (const std::size_t waiting : rest) Post(run, waiting);
         });
     }
+    for (const std::size_t number : slow) PostToPool(run, number, NodeOf(*run, number));
 }
 
 void StandardEngine::PostToPool(const runs::RunPtr& run, std::size_t number, const workflows::Definition::Node& node) {
