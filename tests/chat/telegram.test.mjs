@@ -274,10 +274,17 @@ test("a customer's words stay words in a question, and hide nothing that comes a
     question.text,
     / …\nAmount: 50,000\n\nThis is shortened\. .*\/#\/approval_list\n\nPlease answer before 20/,
   );
+  const old = { ...question };
   await telegram.press(token, question, "Approve");
   await until(() => !question.reply_markup, "the buttons stay");
   assert.match(question.text, /Amount: 50,000.*Approve$/s);
   assert.equal(await endOf(await firstRunOf(id)), "approved");
+
+  // As after an older backup was restored.
+  query(server, "delete from approval_operation where name='<b>Refund?</b>'");
+  await telegram.press(token, old, "Approve");
+  const { toasts } = telegram.bots[token];
+  await until(() => toasts.includes("This question no longer exists."), "no answer");
 });
 
 test("a question outlives a killed server", async () => {
