@@ -63,12 +63,15 @@ test("all routes cover one's own notices of all projects, and nobody else's", as
   assert.deepEqual([await list(ann), await list(bob)], [[0], [1, foreign]]);
 });
 
-test("notices go with their account: whoever gets the name next reads none of them", async () => {
-  await colleague(server, admin, "eve");
+test("notices go with their account and with their project: whoever gets the name next neither reads nor asks", async () => {
+  const eve = await colleague(server, admin, "eve");
+  const kept = await list(bob);
   notify("eve", ann.project);
+  notify("bob", eve.project);
   const [{ id }] = (await admin.post("/v1/user/list", { keyword: "eve" })).list;
   assert.deepEqual(await admin.post("/v1/user/delete", { ids: [id] }), {});
   assert.deepEqual(await list(await colleague(server, admin, "eve")), [0]);
+  assert.deepEqual(await list(bob), kept);
 });
 
 test("a page has 20 notices unless it names a size up to 100, and a negative one means all", async () => {

@@ -131,6 +131,22 @@ void Messages::DeleteMessages(const std::string& user, const Ids& ids) {
     });
 }
 
+void Messages::StopLeftWork() {
+    const auto exists = [&](const std::string& project) {
+        return databases_.Main().Read(
+            [&](storage::Connection& connection) { return connection.Count<Project>("where uuid=?", project) > 0; });
+    };
+    OnEach(databases_, [&](storage::Database& database) {
+        const auto projects = database.Read([](storage::Connection& connection) {
+            return connection.List<std::string>("select distinct project from message where project<>''");
+        });
+        for (const std::string& project : projects)
+            if (!exists(project))
+                database.Write(
+                    [&](storage::Connection& connection) { connection.Delete<Message>("where project=?", project); });
+    });
+}
+
 // A notice's id doesn't tell in which database it lies.
 void Messages::ChangeAll(const Ids& ids, const storage::Database::Job& change) {
     if (ids && ids->empty()) return;

@@ -47,6 +47,8 @@ public:
     using Ids = std::optional<std::vector<std::int64_t>>;
     void SetMessagesRead(const std::string& user, const Ids& ids);
     void DeleteMessages(const std::string& user, const Ids& ids);
+    // Nobody can answer or look up anything in a project that is gone.
+    void StopLeftWork() override;
     void ForgetUser(const std::string& name) override { DeleteMessages(name, std::nullopt); }
 
 private:
