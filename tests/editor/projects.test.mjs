@@ -79,16 +79,22 @@ test("a link that was never given out says so and names whom to ask", async () =
   await expectVisible(owner.getByText("Ask quenrift for a new link."));
 });
 
-test("a link to a table or a node leads into its project, and another project begins at the list", async () => {
+test("a link to a table, a node, an agent or a task leads into its project, and another project begins at the list", async () => {
   const api = await administrator(server);
   api.headers.Project = (await api.post("/v1/project/create", { name: "Elsewhere" })).uuid;
   const columns = [{ name: "word", type: "string", unique: false }];
   const { uid } = await api.post("/v1/data_table/create", { name: "Words", columns });
   const { id } = await api.post("/v1/custom_app/create", { name: "Greeting", code: "let a" });
+  const { uid: agentUid } = await api.post("/v1/agent/create", { name: "Clerk" });
+  const daily = { scheduleType: "daily", dayTime: "08:00" };
+  const task = await api.post("/v1/agent/scheduled-tasks", { ...daily, name: "Count", agentUid, taskPrompt: "Count." });
   const current = owner.getByRole("combobox", { name: "Project" });
   for (const [address, heading, list] of [
     [`data_table_list/${uid}`, "Words", "Data Tables"],
     [`custom_app_list/edit?id=${id}`, "Greeting", "Custom App"],
+    [`agent/card?uid=${agentUid}`, "Clerk", "Agents"],
+    [`agent_scheduled_tasks/task?uid=${task.uid}`, "Count", "Scheduled Tasks"],
+    [`agent_scheduled_tasks/runs?uid=${task.uid}`, "Count", "Scheduled Tasks"],
   ]) {
     await owner.goto(`/#/${address}`);
     await expectVisible(owner.getByRole("heading", { name: heading }));

@@ -89,7 +89,10 @@ const pages = [
     ofProject: true,
     list: "/agent_scheduled_tasks",
   }),
-  projectPage("agent_scheduled_tasks/runs", "task_runs.title", () => import("./pages/agent/TaskRuns.vue")),
+  page("agent_scheduled_tasks/runs", "task_runs.title", () => import("./pages/agent/TaskRuns.vue"), {
+    ofProject: true,
+    list: "/agent_scheduled_tasks",
+  }),
   projectPage("tool_market", "tool_market_title", () => import("./pages/toolMarket/Skills.vue")),
   projectPage("tool_market/servers", "external_servers.title", () => import("./pages/toolMarket/ExternalServers.vue")),
   projectPage(

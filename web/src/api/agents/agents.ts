@@ -198,12 +198,12 @@ export const listAgentsFor = (workflowId: number) =>
   listCards<Pick<ListedAgent, "uid" | "name" | "runsCommands" | "isDefault">>(`?workflowId=${workflowId}`);
 export const listSkills = async () =>
   (await read<{ list: { name: string; dir: string }[] | null }>("system/skills", { method: "GET" })).list ?? [];
-export async function fetchAgent(uid: string) {
-  const card = await read<AgentCard & Versioned>(`agent/${uid}`, { method: "GET" });
+export async function fetchAgent(uid: string, project?: string) {
+  const card = await read<AgentCard & Versioned>(`agent/${uid}`, { method: "GET", project });
   return { ...card, name: shownName(card.name) };
 }
 export const agentThings = {
-  fetch: fetchAgent,
+  fetch: (uid: string) => fetchAgent(uid),
   change: (uid: string, card: Partial<AgentCard> & { version: string }) => put<Versioned>(uid, card),
   create: async (card: Partial<AgentCard>) => (await call<{ uid: string }>("agent/create", { body: card })).uid,
   search: async ({ name }: Partial<AgentCard>) =>

@@ -48,7 +48,7 @@ export interface TaskRun {
 }
 
 const path = "agent/scheduled-tasks";
-const get = <Answer>(rest: string) => read<Answer>(path + rest, { method: "GET" });
+const get = <Answer>(rest: string, project?: string) => read<Answer>(path + rest, { method: "GET", project });
 const put = (rest: string, body: object) => call<ScheduledTask & Versioned>(path + rest, { method: "PUT", body });
 const pageQuery = ({ limit, offset }: Query) => `page=${offset / limit + 1}&pageSize=${limit}`;
 
@@ -56,9 +56,9 @@ export const listScheduledTasks = async (query: Query, status: string) => {
   const wanted = `?${pageQuery(query)}&status=${status}&keyword=${encodeURIComponent(query.keyword)}`;
   return withAgentNames(await get<Page<ScheduledTask>>(wanted));
 };
-export const fetchScheduledTask = (uid: string) => get<ScheduledTask & Versioned>(`/${uid}`);
+export const fetchScheduledTask = (uid: string, project?: string) => get<ScheduledTask & Versioned>(`/${uid}`, project);
 export const taskThings = {
-  fetch: fetchScheduledTask,
+  fetch: (uid: string) => fetchScheduledTask(uid),
   change: (uid: string, task: TaskRequest & { version: string }) => put(`/${uid}`, task),
   create: async (task: TaskRequest) => (await call<ScheduledTask>(path, { body: task })).uid,
   search: async ({ name }: TaskRequest) =>
