@@ -114,6 +114,20 @@ test("what goes live, or gives way to an older version, is what the page shows",
   await button("Take the newer version").click();
 });
 
+test("a newer version that replaces what somebody was typing counts as saved", async () => {
+  const code = (word) => [start("Tell"), step("Tell", [1, 0], [], "workflow-output", { workflow_output: word })];
+  const id = await workflows.open(page, code("one"));
+  await card(page, "Tell").press("Enter");
+  await page.getByRole("group", { name: "Answer" }).getByRole("textbox").click();
+  await page.keyboard.type("mine");
+  await workflows.change(id, (stored) => ({ ...stored, apps: code("two") }));
+  await page.keyboard.press("Control+S");
+  await button("Take the newer version").click();
+  await expectGone(conflict());
+  await expectVisible(page.getByRole("group", { name: "Answer" }).getByText("two", { exact: true }));
+  await isSaved(page);
+});
+
 test("nodes that a colleague has moved are there at once, and nobody is asked about them", async () => {
   const id = await workflows.open(page, waiting(1));
   const move = (name, positions) =>
