@@ -85,6 +85,19 @@ export function nodesBefore(workflow: Workflow, id: string): Node[] {
   return [...found, ...workflow.apps.filter((node) => node.instId === id && repeats(node) && !found.has(node))];
 }
 
+// The nodes that wait for a call in a branch that runs beside this node, which can hand on their addresses.
+export function callbacksBeside(workflow: Workflow, id: string): Node[] {
+  const waiting = workflow.apps.filter(({ template }) => findType(template)?.remark === "callback-address");
+  if (waiting.length === 0) return [];
+  const before = nodesBefore(workflow, id);
+  const forks = before.filter(runsAllBranches);
+  return waiting.filter((node) => {
+    if (node.instId === id || before.includes(node)) return false;
+    const first = nodesBefore(workflow, node.instId);
+    return !first.some(({ instId }) => instId === id) && forks.some((fork) => first.includes(fork));
+  });
+}
+
 // One node follows an outlet; only a branching node has several behind its ordinary one.
 export const takesSeveral = (node: Node, outlet: string): boolean => outlet === "" && mayBranch(node);
 

@@ -3,7 +3,7 @@ import type { Heat } from "../../api/runs/figures";
 import { session } from "../../session/session";
 import { useHistory } from "../../state/useHistory";
 import { findProblems, scopeOf, sourceProblem } from "../../workflow/checks/problems";
-import { connectionsOf, disconnect, nodesBefore } from "../../workflow/connections";
+import { callbacksBeside, connectionsOf, disconnect, nodesBefore } from "../../workflow/connections";
 import { changeNode, findNode, liveStart, type Node, type Runtime, type Workflow } from "../../workflow/document";
 import { around, boxesOf } from "../../workflow/drawing/geometry";
 import { onlyMoved } from "../../workflow/drawing/placing";
@@ -167,7 +167,8 @@ export function provideEditor(first: Workflow, readOnly: boolean) {
     whole,
     reveal,
     showAll: () => view.fit(whole()),
-    before: (id: string) => nodesBefore(workflow.value, id),
+    // Whose outputs a node can read.
+    before: (id: string) => [...nodesBefore(workflow.value, id), ...callbacksBeside(workflow.value, id)],
   };
   provide(key, editor);
   return editor;
