@@ -225,6 +225,11 @@ test("the palette leaves its node in view, and finds nodes by the words that peo
     "for each": ["If"],
     response: ["Output"],
     delay: ["Wait"],
+    sum: ["Script"],
+    save: ["Add rows"],
+    spreadsheet: ["Find rows", "Add rows"],
+    check: ["If"],
+    review: ["Ask for approval"],
     code: ["Script", "Go function", "JavaScript", "Lua", "Several scripts", "PHP", "Python", "Shell"],
   };
   for (const [word, expected] of Object.entries(cases)) {
