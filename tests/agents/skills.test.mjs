@@ -82,9 +82,13 @@ test("the server accepts every example of the built-in skills", async () => {
   }
   const folder = join(server.folder, "skills/workflow/examples");
   const files = await readdir(folder);
-  assert.equal(files.length, 17);
+  assert.equal(files.length, 21);
   for (const file of files) {
-    const answer = await owner.post("/v1/workflow/create", await read(join("workflow/examples", file)));
+    const example = JSON.parse(await read(join("workflow/examples", file)));
+    // An agent makes the form first.
+    const { parameters } = example.apps[0];
+    if (parameters?.form === "") parameters.form = "any";
+    const answer = await owner.post("/v1/workflow/create", example);
     if (answer.error) refused.push(`${file}: ${answer.error.message}`);
   }
   assert.deepEqual(refused, []);

@@ -350,7 +350,7 @@ test("nobody reaches the workflows of another project", async () => {
 test("the examples can be imported and do what they show", async () => {
   const folder = new URL("../../web/public/examples/", import.meta.url);
   const examples = readdirSync(folder).map((file) => JSON.parse(readFileSync(new URL(file, folder), "utf8")));
-  assert.equal(examples.length, 17);
+  assert.equal(examples.length, 21);
   const outputs = {
     "Async API": "2 x tea",
     Delay: "two seconds later",
@@ -366,9 +366,12 @@ test("the examples can be imported and do what they show", async () => {
     "Variable Expression": "The first item is tea.",
     "rsyslog monitor": /"message":"disk sda: read error"/,
   };
+  // Whose start needs a bot or a form can't be saved without.
+  const needy = ["Bot Order", "Form To Table"];
   await Promise.all(
     examples.map(async (example) => {
       const imported = await post("import_examples", example);
+      if (needy.includes(example.name)) return assert.match(errorOf(imported), /no default telegram|form is required/);
       assert.equal(errorOf(imported), undefined, example.name);
       assert.equal((await post("get", { id: imported.id })).name, example.name);
       if (!(example.name in outputs)) return;

@@ -307,21 +307,32 @@ test("Safari's press after a drop, and its pinch on a touchpad, work as those of
   await isHalfSize(page);
 });
 
-test("the examples open whole, with nothing to mend and no node on another", async () => {
+test("the examples open whole, and mark only what people have to make first", async () => {
+  const needed = {
+    "Approval.json": ["May we order?"],
+    "Daily Sum.json": ["Find the newest rows", "Tell the chat"],
+    "Form To Table.json": ["Fill in the form", "Is it all right?", "Keep the answers"],
+    "Web Service.json": ["Ask the service"],
+  };
   const folder = new URL("../../web/public/examples/", import.meta.url);
   for (const file of readdirSync(folder)) {
     const example = JSON.parse(readFileSync(new URL(encodeURIComponent(file), folder), "utf8"));
+    // Without a bot it can't be stored: lists.test.mjs has it.
+    if (file === "Bot Order.json") continue;
+    if (file === "Form To Table.json") example.apps[0].parameters.form = "not-here";
     await workflows.open(page, example.apps, example);
     const cards = await page.locator(".node-card").evaluateAll((all) =>
       all.map((card) => ({
         ...card.getBoundingClientRect().toJSON(),
         text: card.innerText,
+        name: card.querySelector("b")?.textContent,
         lacks: card.querySelector(".warning")?.title,
       })),
     );
     assert.equal(cards.length, example.apps.length, file);
+    const marked = cards.filter(({ lacks }) => lacks).map(({ name }) => name);
+    assert.deepEqual(marked.sort(), (needed[file] ?? []).sort(), file);
     for (const one of cards) {
-      assert.equal(one.lacks, undefined, file);
       assert.doesNotMatch(one.text, /\b(canvas|condition|cron)\.\w|\{\{|undefined/, file);
       assert.ok(one.left >= 0 && one.right <= 1280 && one.top >= 58 && one.bottom <= 720, file);
       const meets = (other) =>

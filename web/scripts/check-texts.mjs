@@ -57,11 +57,12 @@ for (const name of readdirSync(server, { recursive: true })) {
 // Whoever takes an example in English gets what its file says.
 const examples = readFileSync(join(sources, "pages/workflows/examples.ts"), "utf8");
 for (const [, example, file] of examples.matchAll(/^ {2}(\w+): "([^"]+)",$/gm)) {
-  const { apps } = JSON.parse(readFileSync(join(root, `web/public/examples/${file}.json`), "utf8"));
-  const texts = apps.flatMap(({ instId, name, parameters }) => [
+  const { apps, stickyNotes = [] } = JSON.parse(readFileSync(join(root, `web/public/examples/${file}.json`), "utf8"));
+  const ofNodes = apps.flatMap(({ instId, name, parameters }) => [
     [instId, name],
     ...Object.entries(parameters).map(([setting, text]) => [`${instId}_${setting}`, text]),
   ]);
+  const texts = [...ofNodes, ...stickyNotes.map(({ id, content }) => [id, content])];
   const said = new Map(texts.map(([key, text]) => [`example_${example}.${key}`, text]));
   for (const [key, text] of english)
     if (key.startsWith(`example_${example}.`) && said.get(key) !== text)
