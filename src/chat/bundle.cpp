@@ -167,6 +167,8 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
     accounts.credentials.Bind(officialAccounts);
     agents.botChats = &runChats;
     workspace.namedFiles.chatFolders = [this](const runs::Run& run) { return runChats.FoldersOf(run); };
+    for (const auto& platform : bots.Platforms())
+        workspace.namedFiles.sentFolders.push_back(ChatFiles::FolderOf(platform->key));
 }
 
 void Bundle::Start() {

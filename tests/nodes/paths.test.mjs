@@ -156,7 +156,9 @@ test("data name files of the project, but neither the server's own nor somebody 
   after(() => rmSync(outside, { recursive: true }));
   chmodSync(outside, 0o755);
   const note = `chats/${"ab".repeat(16)}/work/1/agent/note.txt`;
-  for (const file of ["docs/a.txt", "docs/letter-1.txt", "members/2026.txt", "members/ada/a.txt", "mcp.json", note]) {
+  const sent = "telegram/chat/pass.txt";
+  const made = ["docs/a.txt", "docs/letter-1.txt", "members/2026.txt", "members/ada/a.txt", "mcp.json", note, sent];
+  for (const file of made) {
     mkdirSync(dirname(join(space, file)), { recursive: true });
     writeFileSync(join(space, file), file);
   }
@@ -174,6 +176,7 @@ test("data name files of the project, but neither the server's own nor somebody 
     ["{}", `space/${basename(space)}/${note}`],
     ["chats/{}", note.slice("chats/".length)],
     ["members/{}", "ada/a.txt"],
+    ["telegram/{}", "chat/pass.txt"],
     ["{}", join(outside, "a.txt")],
     ["/{}", join(outside, "a.txt").slice(1)],
     ["mcp.json", ""],
@@ -188,6 +191,8 @@ test("data name files of the project, but neither the server's own nor somebody 
     ["members/{}.txt", "2026", "members/2026.txt"],
     ["members/ada/a.txt", "", "members/ada/a.txt"],
     [note, "", note],
+    ["{}", join(space, sent), sent],
+    ["telegram/chat/{}", "pass.txt", sent],
   ];
   const wrong = [];
   const cases = [...closed, ...open];

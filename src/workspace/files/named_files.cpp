@@ -72,7 +72,16 @@ bool NamedFiles::LeadsTooFar(const runs::Run& run, const FilledText& name, const
     if (LeadsToSecret(space, path))
         base::ThrowInvalid("this file belongs to the server",
                            base::Because("servers_own").At(name.setting).With("value", path.native()));
-    return !name.IsWrittenOut() && IsServersOwnFile(space, path);
+    return !name.IsWrittenOut() &&
+           (IsServersOwnFile(space, path) || LeadsToSentFiles(run.Record().project, name, path));
+}
+
+bool NamedFiles::LeadsToSentFiles(const std::string& project, const FilledText& name, const fs::path& path) const {
+    const auto begin = scripts_.PathWithin(project, std::string(name.Beginning()));
+    if (!begin || begin->empty()) return false;
+    return std::ranges::any_of(sentFolders, [&](const fs::path& folder) {
+        return base::IsWithin(folder, path) && !base::IsWithin(folder, begin->parent_path());
+    });
 }
 
 bool NamedFiles::IsInOwnChat(const runs::Run& run, const fs::path& path) const {

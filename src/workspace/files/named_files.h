@@ -41,11 +41,17 @@ public:
 
     // The folders of the project in which agents work for who talks to this run. The chats plug themselves in.
     std::function<std::vector<std::filesystem::path>(const runs::Run& run)> chatFolders;
+    // Those in which bots keep what people send them. The chats name them.
+    std::vector<std::filesystem::path> sentFolders;
 
 private:
     // Whether this path within the project's folder leads to the server's own files there, and data have named it.
     // Throws Error when it leads to a secret.
     bool LeadsTooFar(const runs::Run& run, const engine::FilledText& name, const std::filesystem::path& path) const;
+    // Whether data lead from the folder that the author has written out to what people have sent to bots. Nodes hand on
+    // whole paths of such files.
+    bool LeadsToSentFiles(const std::string& project, const engine::FilledText& name,
+                          const std::filesystem::path& path) const;
     bool IsInOwnChat(const runs::Run& run, const std::filesystem::path& path) const;
     // Whether the author has written out how the path begins, with a folder or a part that keeps it apart from others.
     bool HasOwnPlace(const runs::Run& run, const engine::FilledText& name, std::string_view path) const;
