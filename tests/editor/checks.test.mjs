@@ -282,6 +282,19 @@ test("the end of a loop is marked where nothing before it repeats", async () => 
   assert.equal(endsWithoutLoop({ apps }).size, 0);
 });
 
+test("a bot's start offers the parameters that it declares, and no others", async () => {
+  const { exampleOutputs } = await vite.ssrLoadModule("/src/workflow/examples.ts");
+  const declared = [{ short: "n", type: "Integer" }, { short: "what", type: "String" }, { short: "" }];
+  for (const [cmd_parameters, expected] of [
+    [declared, { n: 2, what: "hello" }],
+    [undefined, {}],
+  ]) {
+    const start = { instId: "start", template: "telegram-bot-trigger", parameters: { cmd_parameters } };
+    const [{ cmdParameters }] = exampleOutputs({ apps: [start] }, {}).get("start");
+    assert.deepEqual(cmdParameters, expected);
+  }
+});
+
 test("the cells of a data table look as they come, and are compared by the type of their column", async () => {
   const { columnTypeOf } = await vite.ssrLoadModule("/src/workflow/dataTables.ts");
   const { exampleOutputs } = await vite.ssrLoadModule("/src/workflow/examples.ts");

@@ -2,14 +2,16 @@ import { columnsFor } from "./dataTables";
 import type { Node, Workflow } from "./document";
 import { findType } from "./nodeTypes";
 import type { Resources } from "./resources";
+import { exampleParameters } from "./values/commandParameters";
 import type { Outputs } from "./values/expression";
 
 // As cells of each type come out of a data table.
 const foundCells: Record<string, string> = { number: "12.5", boolean: "1", datetime: "2026-12-31T18:30:00Z" };
 
-// A row that a node has found also has the columns of its table.
+// A row that a node has found also has the columns of its table, and a command only the parameters that its start declares.
 function exampleOf(node: Node, resources: Resources): unknown {
   const example = findType(node.template)?.example;
+  if (example?.cmdParameters) return { ...example, cmdParameters: exampleParameters(node.parameters.cmd_parameters) };
   const columns = columnsFor(node, resources) ?? [];
   if (!Array.isArray(example?.rows)) return example;
   const cells = Object.fromEntries(columns.map(({ name, type }) => [name, foundCells[type] ?? name]));

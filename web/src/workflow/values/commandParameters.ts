@@ -26,6 +26,16 @@ const forms: Record<string, RegExp> = {
   Boolean: /^(true|false|t|f|1|0)$/i,
 };
 
+const exampleValues: Record<string, unknown> = { Integer: 2, Float: 1.5, Boolean: true };
+
+// What a workflow gets of a command with these parameters.
+export const exampleParameters = (value: unknown): Record<string, unknown> =>
+  Object.fromEntries(
+    parametersIn(value)
+      .filter(nameOf)
+      .map((parameter) => [nameOf(parameter), exampleValues[asText(parameter.type)] ?? "hello"]),
+  );
+
 // In words: a parameter isn't filled in yet.
 export function namelessParameter(value: unknown): string {
   const at = parametersIn(value).findIndex((parameter) => !nameOf(parameter));
