@@ -4,8 +4,10 @@ import { test } from "node:test";
 import { administrator, colleague, query } from "../api/people.mjs";
 import { expectGone, expectVisible, signIn, withEditor } from "./browser.mjs";
 import { card, isSaved, openMenu, start, step, workflowsOf } from "./drawing.mjs";
+import { runTest } from "./panels.mjs";
 
 let server;
+let admin;
 let page;
 let workflows;
 // The same project, as a colleague changes it.
@@ -13,7 +15,7 @@ let theirs;
 
 withEditor(async (given) => {
   server = given.server;
-  const admin = await administrator(server);
+  admin = await administrator(server);
   workflows = workflowsOf(admin);
   const bob = await colleague(server, admin, "bob");
   const [{ uuid }] = (await admin.post("/v1/project/list")).list;
@@ -112,6 +114,17 @@ test("what goes live, or gives way to an older version, is what the page shows",
   await expectVisible(conflict().getByText("Seconds (60 → 99)"));
   assert.equal((await workflows.stored(id)).apps[1].parameters.interval, 99);
   await button("Take the newer version").click();
+});
+
+test("a test begun by keyboard on the switch turns nothing on", async () => {
+  const id = await workflows.open(page, waiting(0));
+  const live = page.getByRole("switch", { name: "Workflow is on" });
+  await live.press("Enter");
+  await expectVisible(page.getByText("The workflow is on."));
+  await live.press("Enter");
+  await expectVisible(page.getByText("The workflow is off."));
+  await runTest(page);
+  assert.equal((await workflows.stored(id)).enabled, false);
 });
 
 test("a newer version that replaces what somebody was typing counts as saved", async () => {
@@ -326,4 +339,28 @@ test("a cron expression that the server refuses is explained in the editor's wor
     await refusal.locator(".el-message__closeBtn").click();
     await expectGone(refusal);
   }
+});
+
+test("whoever renames a tool hears which agents had it", async () => {
+  const tool = (name) => step("Brew", [1, 0], [], "mcp-tool", { name, desc: "Makes tea" });
+  const kitchen = (name) => [step("Kitchen", [0, 0], ["Brew"], "mcp-trigger", { name: "Kitchen" }), tool(name)];
+  const id = await workflows.open(page, kitchen("brew"));
+  await workflows.post("enabled", { id, enabled: true });
+  const { list } = await workflows.post("mcps", {});
+  const [{ id: brew }] = list.find(({ workflowId }) => workflowId === id).mcpTools;
+  const { error } = await admin.post("/v1/agent/create", { name: "Butler", mcpTools: [[brew]] });
+  assert.equal(error, undefined);
+  await workflows.open(page, [
+    start("Host"),
+    step("Host", [1, 0], [], "quenrift-agent", { prompt: "Serve", mcp_tools: [[String(id), brew]] }),
+  ]);
+
+  await page.goto(`/#/workflow/${id}`);
+  await card(page, "Brew").press("Enter");
+  await page.getByRole("textbox", { name: "Description" }).first().fill("Makes green tea");
+  await workflows.saved(page);
+  assert.equal(await page.getByText("can’t use it any more").count(), 0);
+  await page.getByRole("complementary").locator('[data-setting="name"]').getByRole("textbox").fill("brew_tea");
+  await button("Save").click();
+  await expectVisible(page.getByText(/^The tool “brew” is gone .*: Butler, .* › Host\. Choose/));
 });
