@@ -111,7 +111,7 @@ storage::Layout CustomApp::Table() {
 
 storage::Layout DeletedCustomApp::Table() {
     return {.table = "deleted_custom_app",
-            .lengths = {{"uid", 64}, {"project", 128}},
+            .lengths = {{"uid", 64}, {"name", 128}, {"project", 128}},
             .indexes = {storage::Unique("deleted_custom_app_uniq", {"uid", "project"})}};
 }
 

@@ -147,7 +147,7 @@ test("the editor says which node has no kind any more", async () => {
   await page.getByRole("switch", { checked: false }).waitFor({ state: "attached" });
   await page.goto(`/#/workflow/${id}`);
   await card(page, "Step 2").click();
-  await expectVisible(page.getByText(/doesn’t know nodes of the kind “custom-/).first());
+  await expectVisible(page.getByText("Nodes of the kind “Greeting” don’t work any more").first());
   await page.goto("/#/custom_app_list");
   await rowAction(page, "Greeting", "Delete");
   await page.getByRole("dialog").getByRole("button", { name: "Delete" }).click();

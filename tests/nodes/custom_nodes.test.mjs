@@ -103,12 +103,21 @@ test("a custom node runs in workflows of the projects that see it, and nowhere e
   await ask(owner, "update", { id, is_public: 1 });
   assert.deepEqual(await seen(guest), ["saved", true, true]);
   await ask(owner, "toggle", { id, status: 0 });
-  assert.deepEqual(await seen(guest), [refused, false, true]);
+  // Nobody may be kept from changing a workflow that has it.
+  assert.deepEqual(await seen(guest), ["saved", false, true]);
+  const known = async () => {
+    const all = await guest.get(`/v1/custom_app/templates?used=${uid}`);
+    const { name, is_off } = all.find((each) => each.uid === uid);
+    return { name, is_off };
+  };
+  assert.deepEqual(await known(), { name: "Greet", is_off: true });
 
   // A document that was saved before is checked again when it runs.
   await ask(owner, "toggle", { id, status: 1 });
   const { id: workflow } = await guest.post("/v1/workflow/create", document);
-  await ask(owner, "update", { id });
+  await ask(owner, "update", { id, name: "Only mine" });
+  assert.deepEqual(await known(), { name: "Greet", is_off: true });
+  assert.equal(await save(guest), "saved");
   await guest.post("/v1/workflow/run", { id: workflow });
   let run;
   do run = (await guest.post("/v1/execution/fast_list", { workflowId: workflow })).list?.[0];
@@ -166,8 +175,8 @@ test("only its author changes a custom node", async () => {
 const answer = (text) => ({ ...greet, code: `function main_handler() { return "${text}" }` });
 // What a node of that kind gives; "unknown" where the project has no such kind.
 async function says(who, uid) {
-  const run = await tryNode(who, uid, {}).catch(({ actual }) => actual);
-  return "output" in run ? run.output : "unknown";
+  const { output, reason } = await tryNode(who, uid, {});
+  return reason?.code === "no_such_node" ? "unknown" : output;
 }
 
 test("a project finds its own node first, and then the one that another project shares", async () => {

@@ -73,12 +73,13 @@ struct AppTemplate {
     std::string maker;
     bool isForeign = false;
     bool isWithdrawn = false;  // no new node can be of this kind
+    bool isOff = false;        // nor does one that is there work
 
     static constexpr json::Keys kJsonKeys = json::Keys::Snake;
 };
 BOOST_DESCRIBE_STRUCT(AppTemplate, (),
                       (uid, name, description, icon, category, lang, parametersSchema, parametersDefault, docUrl, maker,
-                       isForeign, isWithdrawn))
+                       isForeign, isWithdrawn, isOff))
 
 // The kinds of a document's nodes, separated by commas.
 struct UsedApps {
@@ -286,8 +287,11 @@ void CustomAppApi::Register(Routes& routes) {
         for (const auto part : std::views::split(request.used, ',')) {
             const std::string uid(part.begin(), part.end());
             if (std::ranges::find(list, uid, &AppTemplate::uid) != list.end()) continue;
-            const auto app = apps_.GetCustomAppByUid(caller.project, uid);
-            if (app && app->status == 1) add(*app).isWithdrawn = true;
+            const auto app = apps_.GetKnownCustomApp(caller.project, uid);
+            if (!app) continue;
+            AppTemplate& known = add(*app);
+            known.isWithdrawn = true;
+            known.isOff = app->status != 1;
         }
         return Ok(list);
     });

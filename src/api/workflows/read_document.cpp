@@ -22,7 +22,8 @@ workflows::WorkflowData ReadDocument(std::string_view text, const Caller& caller
     for (workflows::AppData& app : document.apps) app.runtime.emplace();
     workflows::VerifyWorkflow(
         body.is_object() ? body.get_object() : json::Object(), document, types,
-        [&](const std::string& uid) { return custom_apps.IsUsable(caller.project, uid); }, catalogues, caller.lang);
+        [&](const std::string& uid) { return custom_apps.GetKnownCustomApp(caller.project, uid).has_value(); },
+        catalogues, caller.lang);
     return document;
 }
 

@@ -59,11 +59,12 @@ BOOST_DESCRIBE_STRUCT(CustomApp, (),
 struct DeletedCustomApp {
     std::int64_t id = 0;
     std::string uid;
+    std::string name;         // the last one that all who may name it have seen
     std::string project;      // where it was made
     bool wasPrivate = false;  // only workflows of that project may name it; else no other one may share this uid
 
     static storage::Layout Table();
 };
-BOOST_DESCRIBE_STRUCT(DeletedCustomApp, (), (id, uid, project, wasPrivate))
+BOOST_DESCRIBE_STRUCT(DeletedCustomApp, (), (id, uid, name, project, wasPrivate))
 
 }  // namespace workflows

@@ -35,16 +35,13 @@ void Retire(storage::Connection& connection, const CustomApp& app) {
     const bool was_private = app.isPublic != 1;
     if (was_private) {
         const std::string named = storage::Containing("\"" + app.uid + "\"");
-        const bool is_shared = connection.Count<CustomApp>(kShared, app.uid, app.id) > 0;
-        if (is_shared ||
-            connection.Count<Workflow>("where project=? and apps like ? escape '!'", app.project, named) == 0)
-            return;
+        if (connection.Count<Workflow>("where project=? and apps like ? escape '!'", app.project, named) == 0) return;
     }
     // It may have been shared before.
     if (connection.Count<DeletedCustomApp>("where uid=? and project=? and was_private=0", app.uid, app.project) > 0)
         return;
     connection.Delete<DeletedCustomApp>("where uid=? and project=?", app.uid, app.project);
-    DeletedCustomApp retired{.uid = app.uid, .project = app.project, .wasPrivate = was_private};
+    DeletedCustomApp retired{.uid = app.uid, .name = app.name, .project = app.project, .wasPrivate = was_private};
     connection.Insert(retired);
 }
 
@@ -110,9 +107,15 @@ std::optional<CustomApp> CustomApps::GetCustomAppByUid(const std::string& projec
     });
 }
 
-bool CustomApps::IsUsable(const std::string& project, const std::string& uid) {
-    const auto app = GetCustomAppByUid(project, uid);
-    return app && app->status == 1;
+std::optional<CustomApp> CustomApps::GetKnownCustomApp(const std::string& project, const std::string& uid) {
+    if (auto app = GetCustomAppByUid(project, uid)) return app;
+    const auto deleted = databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.Find<DeletedCustomApp>(
+            "where uid=? and (project=? or was_private=0) order by case when project=? then 0 else 1 end limit 1", uid,
+            project, project);
+    });
+    if (!deleted) return std::nullopt;
+    return CustomApp{.uid = uid, .name = deleted->name, .project = project, .status = 0};
 }
 
 accounts::Page<CustomApp> CustomApps::GetCustomAppList(const std::string& project, const Query& query,

@@ -30,8 +30,9 @@ public:
     std::optional<CustomApp> GetCustomAppById(std::int64_t id);
     // The one that the project's documents mean.
     std::optional<CustomApp> GetCustomAppByUid(const std::string& project, const std::string& uid);
-    // Whether a node of this project may be of that kind now.
-    bool IsUsable(const std::string& project, const std::string& uid);
+    // The same, or what the project's documents once meant: a kind that was deleted or isn't shared any more is
+    // switched off, and has only its name.
+    std::optional<CustomApp> GetKnownCustomApp(const std::string& project, const std::string& uid);
 
     struct Query {
         std::string category;  // "": any

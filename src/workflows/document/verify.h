@@ -10,7 +10,7 @@
 
 namespace workflows {
 
-// Whether the document's project may use the custom kind with this uid.
+// Whether the document's project knows a custom kind with this uid. It may be switched off.
 using IsCustomKind = std::function<bool(const std::string& uid)>;
 
 // Refuses a document that can't be saved or tested: throws Error (invalidParams) that names its first fault in that

@@ -141,10 +141,11 @@ export function typeOf(node: CustomTemplate): NodeType {
     ico: iconNames.includes(icon) ? icon : customBase.ico,
     // Only what starts a workflow belongs there.
     group: category === "triggers" ? customBase.group : category,
-    title: { en: name },
+    title: { en: name || uid },
     help: { en: description },
     foreignMaker: node.is_foreign ? node.maker : undefined,
     withdrawn: node.is_withdrawn,
+    off: node.is_off,
     settings: settingsFrom(readFields(node.parameters_schema), readDefaults(node.parameters_default)),
   };
 }

@@ -43,6 +43,8 @@ export type CustomTemplate = Pick<
   is_foreign: boolean;
   // No new node can be of this kind.
   is_withdrawn: boolean;
+  // Nor does one that is there work: the kind was switched off, deleted, or isn't shared any more.
+  is_off: boolean;
 };
 
 export interface Trial {
