@@ -4,7 +4,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { startService } from "../support/outside.mjs";
 import { startServer } from "../support/server.mjs";
 import { administrator, person, query } from "./people.mjs";
-import { node } from "./trials.mjs";
+import { node, untilRunsEnd } from "./trials.mjs";
 
 const call = {
   method: "POST",
@@ -21,6 +21,12 @@ const tools = [
     desc: "says hello",
     input_schema: '{"type":"object","properties":{"who":{"type":"string"}}}',
   }),
+];
+const queries = [
+  node("call", "start-trigger", {}, "ask"),
+  node("ask", "database", { db_type: "mysql", cred: 1, sql: "delete from customers" }, "own"),
+  node("own", "database", { db_type: "mysql", cred: -1, sql: "select 1" }, "agent"),
+  node("agent", "quenrift-agent", { knowledges: [1], mcp_tools: [["1", 1]], workflow_tools: [] }),
 ];
 const documentOf = (number) => ({
   name: `Document ${number}`,
@@ -61,6 +67,7 @@ before(async () => {
     const document = {
       ...documentOf(templateId),
       ...(templateId === 3 && { apps: tools }),
+      ...(templateId === 4 && { apps: queries }),
     };
     const detail = {
       ...entry(templateId),
@@ -160,4 +167,24 @@ test("a slow service holds up neither other requests nor the end of the server",
     await other.stop();
     await slow.stop();
   }
+});
+
+test("a copy never takes what only has the same number here", async () => {
+  const parameters = { db_type: "mysql", host: "127.0.0.1", port: 1, user: "u", password: "p", database: "d" };
+  const accounting = { name: "Accounting", template: "database-config", default: true, parameters };
+  assert.equal((await admin.post("/v1/credential/create", accounting)).error, undefined);
+  const { workflowId: id } = await admin.post("/v1/workflow_template/clone", { templateId: 4 });
+  const { apps } = await admin.post("/v1/workflow/get", { id });
+  const [, ask, own, agent] = apps.map((app) => app.parameters);
+  const nothing = Number.MAX_SAFE_INTEGER;
+  assert.deepEqual([ask.cred, own.cred], [nothing, -1]);
+  assert.deepEqual(
+    [agent.knowledges, agent.mcp_tools, agent.workflow_tools],
+    [[nothing], [[String(nothing), nothing]], []],
+  );
+  await admin.post("/v1/workflow/enabled", { id, enabled: true });
+  const { uid } = await admin.post("/v1/workflow/run", { id, data: "{}" });
+  await untilRunsEnd(admin);
+  const run = await admin.post("/v1/execution/get", { uid });
+  assert.equal(run.apps[1].runtime.reason.code, "no_credential");
 });

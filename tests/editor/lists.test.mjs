@@ -28,6 +28,11 @@ async function copied(act) {
   return page.evaluate(() => navigator.clipboard.readText());
 }
 
+const importFile = (text) =>
+  page
+    .locator("input[type=file]")
+    .setInputFiles([{ name: "a.json", mimeType: "application/json", buffer: Buffer.from(text) }]);
+
 async function stored(name) {
   const [{ id }] = (await post("workflow/list", { keyword: name })).list;
   const { list } = await post("local_variable/list", { workflowId: id });
@@ -60,25 +65,95 @@ test("a copy and an imported file keep the variables, get an address of their ow
 
 test("an imported workflow takes nothing that only has the same number here", async () => {
   const parameters = { db_type: "mysql", host: "127.0.0.1", port: 1, user: "u", password: "p", database: "d" };
-  const addKey = (name) => post("credential/create", { name, template: "database-config", parameters });
-  const [sales, salaries] = [await addKey("Sales"), await addKey("Salaries")];
+  const addKey = (name, more) => post("credential/create", { name, template: "database-config", parameters, ...more });
+  const [sales, salaries] = [await addKey("Sales"), await addKey("Salaries", { default: true })];
   const query = (cred) => ["database", { db_type: "mysql", cred, sql: "select 1" }];
   const references = [
     { list: "credentials", id: salaries, name: "Sales", of: "database-config" },
     { list: "credentials", id: sales, name: "Stock", of: "database-config" },
   ];
-  for (const [name, cred, expected] of [
-    ["Known", salaries, sales],
-    ["Unknown", sales, ""],
-  ]) {
+  const importAs = async (name, cred, named) => {
     await page.goto("/#/workflow_list");
-    const copy = { name, desc: "", engine: "standard", apps: chain(api("shop", name), query(cred)), references };
-    const file = { name: "a.json", mimeType: "application/json", buffer: Buffer.from(JSON.stringify(copy)) };
-    await page.locator("input[type=file]").setInputFiles([file]);
+    const copy = { name, desc: "", engine: "standard", apps: chain(byHand, query(cred)), references: named };
+    await importFile(JSON.stringify(copy));
     await expectVisible(row(name));
-    assert.equal((await stored(name)).apps[1].parameters.cred, expected);
+    return stored(name);
+  };
+  assert.equal((await importAs("Known", salaries, references)).apps[1].parameters.cred, sales);
+  for (const [name, named, lacks] of [
+    ["Unknown", references, "Stock"],
+    ["Unnamed", undefined, "Step 2 › Credential"],
+  ]) {
+    const { apps } = await importAs(name, sales, named);
+    // 0 or less would be the project's default.
+    assert.equal(apps[1].parameters.cred, Number.MAX_SAFE_INTEGER);
+    await expectVisible(page.getByText(`${name} refers to things that this project doesn’t have: ${lacks}`));
+    await row(name).locator(".el-switch").click();
+    await expectVisible(page.getByRole("dialog").getByText("What was chosen here doesn’t exist"));
+    await page.keyboard.press("Escape");
   }
-  await expectVisible(page.getByText("Unknown refers to things that this project doesn’t have: Stock"));
+});
+
+test("an imported workflow whose bot is missing says so", async () => {
+  const bot = { list: "credentials", id: 7, name: "Shop bot", of: "telegram" };
+  const apps = chain(["telegram-bot-trigger", { cred: 7, command: "/order" }]);
+  await page.goto("/#/workflow_list");
+  await importFile(JSON.stringify({ name: "Orders", desc: "", engine: "standard", apps, references: [bot] }));
+  await expectVisible(page.getByText("Orders can’t be stored yet"));
+  await expectVisible(page.getByText("Missing here: Shop bot."));
+});
+
+test("an imported workflow finds what has the same name, and says once what is missing", async () => {
+  const code = { filename: "total.py", language: "python3", code: "print(1)" };
+  const { uid: table } = await post("data_table/create", {
+    name: "Orders",
+    columns: [{ name: "paid", type: "boolean" }],
+  });
+  const { uid: form } = await post("form/add", { name: "Feedback", jsonStr: '{"fields": []}' });
+  const { uid: kind } = await post("custom_app/create", { name: "Convert", code: "let a" });
+  const { uid: agent } = await post("agent/create", { name: "Clerk" });
+  await post("snippet/edit", code);
+  const { filepath } = (await post("snippet/list", { filename: "total", language: "", limit: 1, offset: 0 })).list[0];
+  await save(
+    "Everything",
+    chain(
+      byHand,
+      ["data-table-query", { table_uid: table }],
+      ["form-task", { form }],
+      [kind],
+      ["agent-app", { agent_uid: agent }],
+      ["script-task", { language: "python3", snippet_operation: "reference", snippet: filepath }],
+      ["workflow-output", { workflow_output: "{{var.env.region}}" }],
+    ),
+    { enabled: false },
+  );
+  await page.goto("/#/workflow_list");
+  await page.reload();
+  const [download] = await Promise.all([
+    page.waitForEvent("download"),
+    rowAction(page, "Everything", "Export as a file"),
+  ]);
+  const text = readFileSync(await download.path(), "utf8").replace('"Everything"', '"Elsewhere"');
+
+  // As from another project, where all of it has other ids.
+  const changes = {
+    [table]: "t-1",
+    [form]: "f-1",
+    [kind]: "custom-1",
+    [agent]: "a-1",
+    Clerk: "Lawyer",
+    "total.py": "sum.py",
+  };
+  const elsewhere = Object.entries(changes).reduce((file, [here, there]) => file.replaceAll(here, there), text);
+  await importFile(elsewhere);
+  await expectVisible(
+    page.getByText("Elsewhere refers to things that this project doesn’t have: Lawyer, sum.py, region"),
+  );
+  const { apps } = await stored("Elsewhere");
+  assert.deepEqual([apps[1].parameters.table_uid, apps[2].parameters.form, apps[3].template], [table, form, kind]);
+
+  await importFile(elsewhere.replaceAll('"Convert"', '"Convert money"'));
+  await expectVisible(page.getByText("custom nodes that this project lacks: Convert money."));
 });
 
 test("an example becomes a workflow that is switched on in the list and answers at the copied address", async () => {
@@ -92,6 +167,16 @@ test("an example becomes a workflow that is switched on in the list and answers 
   const address = await copied(() => button("Copy address").click());
   const answer = await fetch(address, { method: "POST", body: '{"name": "Ida"}' });
   assert.match(await answer.text(), /Hello, Ida!/);
+});
+
+test("an example that needs a bot first begins unsaved, and says what to make", async () => {
+  const other = await browser.administrator();
+  await other.goto("/#/workflow_list/examples");
+  await other.getByRole("button", { name: "Use: A bot takes orders" }).click();
+  await expectVisible(other.getByText("First add a Telegram bot"));
+  await expectVisible(other.getByText("Not saved yet"));
+  assert.equal(await other.locator(".node-card .warning").count(), 2);
+  await other.close();
 });
 
 test("examples and the first agent speak the reader's language", async () => {
@@ -275,8 +360,24 @@ test("a run is stopped and started again; the list follows by itself without mov
     .first()
     .getByRole("button")
     .click();
+  // The first answer gets lost, and the press still starts one run.
+  let asked = 0;
+  await page.route("**/v1/execution/retry", async (route) => {
+    if (++asked > 1) return route.continue();
+    await route.fetch();
+    await route.abort();
+  });
   await pick(page.getByRole("menuitem", { name: "Run again" }));
-  await expectVisible(row("Patience").nth(2));
+  await expectVisible(page.getByRole("dialog", { name: "Run it again from the start?" }));
+  await button("Run again").click();
+  await expectVisible(row(/^Patience Repeated Stopped/));
+  assert.equal(await row("Patience").count(), 2);
+  await button("Show the latest").click();
+  await expectVisible(row(/^Patience Repetition Running/));
+  assert.deepEqual([asked, await row("Patience").count()], [2, 3]);
+  await page.getByRole("link", { name: "Repetition" }).click();
+  await page.getByRole("link", { name: "Open the repetition" }).click();
+  await expectVisible(page.getByRole("link", { name: "Open the earlier run" }));
 });
 
 test("a new variable takes the place of another one only if its person says so", async () => {

@@ -10,6 +10,7 @@
 #include "base/log/log.h"
 #include "base/reason.h"
 #include "config/settings.h"
+#include "engine/number.h"
 #include "workflows/bundle.h"
 #include "workflows/document/node_types.h"
 #include "workflows/templates/templates.h"
@@ -38,6 +39,26 @@ void RenewSecrets(workflows::AppData& app, const workflows::NodeType& type) {
         const json::Value* const known = app.parameters.if_contains(setting.key);
         if (type.api ? verifies : known && *known != "") app.parameters[setting.key] = base::RandomHex(16);
     }
+}
+
+// Replaces numbers by which the template's own server knew something. They mean something else here.
+void Forget(json::Value& value) {
+    // No server gives this number to anything, so the editor marks the node, and a run of it fails. Without a number,
+    // the node would take the project's default.
+    constexpr std::int64_t kNothing = (std::int64_t(1) << 53) - 1;
+    if (json::Array* const list = value.if_array()) std::ranges::for_each(*list, Forget);
+    else if (value.is_string()) {
+        if (engine::ToInteger(value.get_string()) > 0) value = std::to_string(kNothing);
+    } else if (value.is_int64() && value.get_int64() > 0) value = kNothing;
+}
+
+void ForgetReferences(workflows::AppData& app, const workflows::NodeType& type) {
+    constexpr std::string_view kNumbered[] = {"credential", "knowledge", "knowledges",
+                                              "mcp-tools",  "workflow",  "workflows"};
+    for (const workflows::NodeSetting& setting : type.settings)
+        if (json::Value* const value = app.parameters.if_contains(setting.key);
+            value && std::ranges::find(kNumbered, setting.kind) != std::end(kNumbered))
+            Forget(*value);
 }
 
 // The address of a copy ends in the second in which it was made.
@@ -102,7 +123,11 @@ std::int64_t TemplateApi::Clone(const Caller& caller, const workflows::WorkflowT
     }
     workflows::WorkflowData document =
         ReadDocument(json::Text(stored), caller, workflows_.types, workflows_.customApps, catalogues_);
-    for (workflows::AppData& app : document.apps) RenewSecrets(app, workflows_.types.Traits(app.template_));
+    for (workflows::AppData& app : document.apps) {
+        const workflows::NodeType& type = workflows_.types.Traits(app.template_);
+        RenewSecrets(app, type);
+        ForgetReferences(app, type);
+    }
     document.workflowId = 0;
     // It came from outside: a person looks at it before its trigger goes live.
     document.enabled = false;

@@ -13,7 +13,7 @@ import { findProblems, scopeOf } from "../workflow/checks/problems";
 import { typeOf } from "../workflow/customTypes";
 import type { Workflow } from "../workflow/document";
 import { customTypes, isBuiltIn } from "../workflow/nodeTypes";
-import { offers, type Resources } from "../workflow/resources";
+import { listOf, type Resources } from "../workflow/resources";
 import { settingsOf } from "../workflow/settings";
 
 // What the check of a workflow needs from the server.
@@ -46,19 +46,9 @@ export const fetchList: { [Name in List]-?: (workflowId: number) => Promise<Reso
 
 export const variableLists: List[] = ["workflowVariables", "projectVariables"];
 
-const listOfKind: Record<string, List> = {
-  credential: "credentials",
-  form: "forms",
-  "data-table": "dataTables",
-  knowledge: "knowledge",
-  snippet: "snippets",
-  snippets: "snippets",
-  workflow: "workflows",
-};
-
 // The lists from which this workflow's nodes choose. The others aren't worth a request.
 export function chosenLists({ apps }: Workflow): List[] {
-  return [...new Set(apps.flatMap(settingsOf).flatMap(({ kind }) => offers[kind]?.list ?? listOfKind[kind] ?? []))];
+  return [...new Set(apps.flatMap(settingsOf).flatMap(({ kind }) => listOf[kind] ?? []))];
 }
 
 // The faults of a document that isn't on the canvas, one line for each node. A list that can't be fetched is left out.

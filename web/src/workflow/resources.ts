@@ -35,19 +35,60 @@ export interface Offer {
 export const withUid = (all?: { uid: string; name: string }[]) => all?.map(({ uid, name }) => ({ value: uid, name }));
 export const withId = (all?: { id: number; name: string }[]) => all?.map(({ id, name }) => ({ value: id, name }));
 
-// From which list settings of these kinds choose, and what it offers.
-export const offers: Record<string, { list: keyof Resources; of: (known: Resources) => Offer[] | undefined }> = {
-  agent: { list: "agents", of: ({ agents }) => withUid(agents) },
-  agents: { list: "agents", of: ({ agents }) => withUid(agents) },
-  knowledges: { list: "knowledge", of: ({ knowledge }) => withId(knowledge) },
-  "mcp-tools": {
-    list: "mcpTools",
-    of: ({ mcpTools }) =>
-      mcpTools?.map(({ id, name, workflow }) => ({ value: id, name: `${workflow.name} › ${name}` })),
-  },
-  skills: { list: "skills", of: ({ skills }) => skills?.map(({ dir, name }) => ({ value: dir, name })) },
-  workflows: { list: "workflows", of: ({ workflows }) => withId(workflows) },
+type ThingList = Exclude<keyof Resources, "projectVariables" | "workflowVariables">;
+
+// The list to which settings of these kinds refer.
+export const listOf: Record<string, ThingList> = {
+  agent: "agents",
+  agents: "agents",
+  credential: "credentials",
+  "data-table": "dataTables",
+  form: "forms",
+  knowledge: "knowledge",
+  knowledges: "knowledge",
+  "mcp-tools": "mcpTools",
+  skills: "skills",
+  snippet: "snippets",
+  snippets: "snippets",
+  workflow: "workflows",
+  workflows: "workflows",
 };
+
+// What a setting can mean. `id` is what stands in it.
+export interface Thing {
+  id: string | number;
+  name: string;
+  // Tells things of one name apart.
+  of: string;
+}
+
+const byUid = (all?: { uid: string; name: string }[]) => all?.map(({ uid, name }) => ({ id: uid, name, of: "" }));
+const byId = (all?: { id: number; name: string }[]) => all?.map(({ id, name }) => ({ id, name, of: "" }));
+
+export const thingsIn: Record<ThingList, (known: Resources) => Thing[] | undefined> = {
+  agents: ({ agents }) => byUid(agents),
+  credentials: ({ credentials }) => credentials?.map(({ id, name, template }) => ({ id, name, of: template })),
+  dataTables: ({ dataTables }) => byUid(dataTables),
+  forms: ({ forms }) => byUid(forms),
+  knowledge: ({ knowledge }) => byId(knowledge),
+  mcpTools: ({ mcpTools }) => mcpTools?.map(({ id, name, workflow }) => ({ id, name, of: workflow.name })),
+  skills: ({ skills }) => skills?.map(({ dir, name }) => ({ id: dir, name, of: "" })),
+  snippets: ({ snippets }) =>
+    snippets?.map(({ filepath, filename, language }) => ({ id: filepath, name: filename, of: language })),
+  workflows: ({ workflows }) => byId(workflows),
+};
+
+// In these lists, `id` is a number, which means something else in another project.
+const numbered = ["credentials", "knowledge", "mcpTools", "workflows"];
+export const isNumbered = (kind: string) => numbered.includes(listOf[kind]);
+
+// To what a setting of such a kind refers. An expression refers to nothing that is known before a run.
+export function chosenIn(kind: string, value: unknown): Thing["id"][] {
+  if (expressionsIn(asText(value)).length > 0) return [];
+  if (kind === "mcp-tools") return toolsIn(value);
+  const all = [value].flat().map(asText).filter(Boolean);
+  return isNumbered(kind) ? all.map(Number).filter((id) => id > 0) : all;
+}
 
 // The editor stores the way to each tool. Only the tool itself is a number there.
 export const toolsIn = (paths: unknown): number[] =>
@@ -84,26 +125,21 @@ export function variableProblem(value: unknown, resources: Resources): string {
 
 // In words: what was chosen in a setting is gone, or can't be used.
 export function choiceProblem({ kind, choices = [], initial }: Setting, value: unknown, resources: Resources): string {
-  const { credentials, dataTables, forms, knowledge, snippets, workflows } = resources;
+  const { credentials, workflows } = resources;
   const text = asText(value);
   if (!text || expressionsIn(text).length > 0) return "";
   if (kind === "variable" && declared(resources)?.includes(text) === false)
     return t("field.variable_gone", { name: text });
-  // A node that doesn't begin with the project's default never takes it.
-  const lacksDefault = Number(text) <= 0 && initial !== projectDefault;
-  if (kind === "credential" && credentials && (lacksDefault || !findCredential(credentials, choices, Number(text))))
-    return t("mend.gone");
-  const hasGone = (path: unknown) => snippets?.some(({ filepath }) => filepath === path) === false;
-  if ((kind === "snippet" || kind === "snippets") && [value].flat().some(hasGone)) return t("mend.gone");
-  if (kind === "form" && forms?.some(({ uid }) => uid === text) === false) return t("mend.gone");
-  if (kind === "data-table" && dataTables?.some(({ uid }) => uid === text) === false) return t("mend.gone");
-  if (kind === "knowledge" && Number(text) && knowledge?.some(({ id }) => id === Number(text)) === false)
-    return t("mend.gone");
-  const offered = kind in offers && offers[kind].of(resources);
-  const chosen = kind === "mcp-tools" ? toolsIn(value) : [value].flat();
-  if (offered && chosen.some((one) => !offered.some((offer) => offer.value === one)))
+  if (kind === "credential") {
+    // A node that doesn't begin with the project's default never takes it.
+    const lacksDefault = Number(text) <= 0 && initial !== projectDefault;
+    return credentials && (lacksDefault || !findCredential(credentials, choices, Number(text))) ? t("mend.gone") : "";
+  }
+  const things = kind in listOf && thingsIn[listOf[kind]](resources);
+  if (!things) return "";
+  const chosen = chosenIn(kind, value);
+  if (chosen.some((id) => !things.some((thing) => thing.id === id)))
     return t(kind.startsWith("agent") ? "field.unusable_agent" : "mend.gone");
-  if (kind !== "workflow" || !workflows) return "";
-  const child = workflows.find(({ id }) => id === Number(text));
-  return !child ? t("mend.gone") : child.enabled ? "" : t("mend.child_off");
+  const isOff = kind === "workflow" && workflows!.some(({ id, enabled }) => chosen.includes(id) && !enabled);
+  return isOff ? t("mend.child_off") : "";
 }

@@ -1,100 +1,115 @@
+import { ApiError } from "../../api/call";
+import { InputError } from "../../api/explain";
 import { fetchList, loadCustomTypes } from "../../editor/check";
+import { t } from "../../state/language";
 import type { Node, Workflow } from "../../workflow/document";
-import { pathsTo, toolsIn } from "../../workflow/resources";
+import { allTypes, inWords, isBuiltIn, typeTitle } from "../../workflow/nodeTypes";
+import { chosenIn, isNumbered, listOf, missingVariable, pathsTo, thingsIn } from "../../workflow/resources";
+import type { Resources, Thing } from "../../workflow/resources";
 import { settingsOf } from "../../workflow/settings";
+import { asText, expressionsIn } from "../../workflow/values/expression";
 
-// Workflows refer to credentials, knowledge bases, tools and each other by numbers, which mean something else in another
-// project. So a file also names them, and the names find what is the same there.
+// Workflows refer to credentials, forms, custom nodes and each other by what only one project knows. So a file also names
+// them, and the names find what is the same elsewhere.
 
-const lists = {
-  credential: "credentials",
-  knowledge: "knowledge",
-  knowledges: "knowledge",
-  "mcp-tools": "mcpTools",
-  workflow: "workflows",
-  workflows: "workflows",
-} as const;
-type List = (typeof lists)[keyof typeof lists];
-
-interface Thing {
-  id: number;
-  name: string;
-  of: string; // a credential's kind, or the workflow of a tool
-}
+const customNodes = "customNodes";
 export interface Reference extends Thing {
-  list: List;
+  list: (typeof listOf)[string] | typeof customNodes;
 }
 
-const fetchThings: Record<List, () => Promise<Thing[]>> = {
-  credentials: async () =>
-    ((await fetchList.credentials(0)) ?? []).map(({ id, name, template }) => ({ id, name, of: template })),
-  knowledge: async () => ((await fetchList.knowledge(0)) ?? []).map(({ id, name }) => ({ id, name, of: "" })),
-  mcpTools: async () =>
-    ((await fetchList.mcpTools(0)) ?? []).map(({ id, name, workflow }) => ({ id, name, of: workflow.name })),
-  workflows: async () => ((await fetchList.workflows(0)) ?? []).map(({ id, name }) => ({ id, name, of: "" })),
-};
+// What stands in a setting for something that the project lacks. No server gives this number to anything, so the check
+// marks the node, and its runs fail. Without a number, the node would take the project's default.
+const nothing = Number.MAX_SAFE_INTEGER;
 
-interface Use {
-  list: List;
-  key: string;
-  kind: string;
-  ids: number[];
-}
+const isCustom = ({ template }: Node) => !isBuiltIn(template);
+const referringIn = (node: Node) => settingsOf(node).filter(({ kind }) => kind in listOf);
 
-// Which settings of the node hold such numbers. An expression holds none.
-function usesIn(node: Node): Use[] {
-  return settingsOf(node).flatMap(({ key, kind }) => {
-    if (!(kind in lists)) return [];
-    const value = node.parameters[key];
-    const ids =
-      kind === "mcp-tools"
-        ? toolsIn(value)
-        : [value]
-            .flat()
-            .map(Number)
-            .filter((id) => id > 0);
-    return ids.length > 0 ? [{ list: lists[kind as keyof typeof lists], key, kind, ids }] : [];
-  });
-}
-
-async function thingsFor({ apps }: Workflow): Promise<Map<List, Thing[]>> {
-  await loadCustomTypes({ apps });
-  const needed = new Set(apps.flatMap(usesIn).map(({ list }) => list));
-  return new Map(await Promise.all([...needed].map(async (list) => [list, await fetchThings[list]()] as const)));
+async function fetchResources({ apps }: Workflow): Promise<Resources> {
+  const used = apps.flatMap((node) =>
+    referringIn(node).filter(({ key, kind }) => chosenIn(kind, node.parameters[key]).length > 0),
+  );
+  const lists = [...new Set(used.map(({ kind }) => listOf[kind]))];
+  return Object.fromEntries(await Promise.all(lists.map(async (list) => [list, await fetchList[list](0)])));
 }
 
 export async function referencesOf(workflow: Workflow): Promise<Reference[]> {
-  const things = await thingsFor(workflow);
-  const used = workflow.apps.flatMap(usesIn);
-  return [...things].flatMap(([list, all]) => {
-    const ids = new Set(used.filter((use) => use.list === list).flatMap((use) => use.ids));
-    return all.filter(({ id }) => ids.has(id)).map((thing) => ({ list, ...thing }));
-  });
+  await loadCustomTypes(workflow);
+  const resources = await fetchResources(workflow);
+  const found = workflow.apps.flatMap((node): Reference[] => [
+    ...(isCustom(node)
+      ? [{ list: customNodes, id: node.template, name: typeTitle(node.template), of: "" } as const]
+      : []),
+    ...referringIn(node).flatMap(({ key, kind }) => {
+      const list = listOf[kind];
+      const chosen = chosenIn(kind, node.parameters[key]);
+      const things = thingsIn[list](resources) ?? [];
+      return things.filter(({ id }) => chosen.includes(id)).map((thing) => ({ list, ...thing }));
+    }),
+  ]);
+  return [...new Map(found.map((one) => [`${one.list} ${one.id}`, one])).values()];
 }
 
-// The workflow with the numbers of the open project, and the names of what this doesn't have: nothing is chosen there.
-export async function withOwnReferences<T extends Workflow>(workflow: T, references: Reference[]) {
-  const things = await thingsFor(workflow);
-  const missing = new Set<string>();
-
-  function find(list: List, id: number): number[] {
-    const named = references.find((one) => one.list === list && one.id === id);
-    const same = things.get(list)!.filter(({ name, of }) => name === named?.name && of === named.of);
-    if (named && same.length === 0) missing.add(named.name);
-    return same.some((thing) => thing.id === id) ? [id] : same.slice(0, 1).map((thing) => thing.id);
+// The nodes with the project's own custom kinds. No workflow can be stored with one of which the server has never heard.
+async function withOwnKinds(apps: Node[], references: Reference[], missing: Set<string>): Promise<Node[]> {
+  await loadCustomTypes({ apps });
+  const unknown = new Set<string>();
+  const found = apps.map((node) => {
+    const type = allTypes().find(({ key }) => key === node.template);
+    if (type && !type.off) return node;
+    const named = references.find(({ list, id }) => list === customNodes && id === node.template)?.name;
+    const name = named ?? (type ? inWords(type.title) : node.name);
+    const own = allTypes().find((other) => other.custom && !other.withdrawn && inWords(other.title) === named);
+    if (own) return { ...node, template: own.key };
+    (type ? missing : unknown).add(name);
+    return node;
+  });
+  if (unknown.size > 0) {
+    const names = [...unknown].join(", ");
+    throw new InputError(t("workflows.needs_nodes", { names, page: t("custom_app_menu") }));
   }
+  return found;
+}
 
-  const mcpTools = things.has("mcpTools") ? await fetchList.mcpTools(0) : [];
-  const apps = workflow.apps.map((node) => {
+// The workflow as it refers to the same things of the open project, and the names of those that this lacks. A file of an
+// older version names nothing: then it says where something is missing.
+export async function withOwnReferences<T extends Workflow>(workflow: T, references: Reference[]) {
+  const missing = new Set<string>();
+  const apps = await withOwnKinds(workflow.apps, references, missing);
+  const resources = await fetchResources({ ...workflow, apps });
+
+  const withOwn = (node: Node): Node => {
     const parameters = { ...node.parameters };
-    for (const { list, key, kind, ids } of usesIn(node)) {
-      const own = ids.flatMap((id) => find(list, id));
+    for (const { key, kind, title } of referringIn(node)) {
+      const list = listOf[kind];
+      const things = thingsIn[list](resources) ?? [];
+      const own = chosenIn(kind, parameters[key]).map((id) => {
+        const named = references.find((one) => one.list === list && one.id === id);
+        const same = things.filter(({ name, of }) => name === named?.name && of === named.of);
+        const suiting = isNumbered(kind) ? same : [...things.filter((thing) => thing.id === id), ...same];
+        if (suiting.length === 0) missing.add(named?.name ?? `${node.name} › ${inWords(title)}`);
+        return (suiting.find((thing) => thing.id === id) ?? suiting[0])?.id ?? (isNumbered(kind) ? nothing : id);
+      });
+      if (own.length === 0) continue;
       const former = parameters[key];
-      if (kind === "mcp-tools") parameters[key] = pathsTo(own, { mcpTools });
+      if (kind === "mcp-tools") parameters[key] = pathsTo(own, resources);
       else if (Array.isArray(former)) parameters[key] = own;
-      else parameters[key] = own.length === 0 ? "" : typeof former === "string" ? String(own[0]) : own[0];
+      else parameters[key] = typeof former === "string" ? String(own[0]) : own[0];
     }
     return { ...node, parameters };
-  });
-  return { workflow: { ...workflow, apps }, missing: [...missing] };
+  };
+
+  const found = { ...workflow, apps: apps.map(withOwn) };
+  const expressions = expressionsIn(asText(found.apps.map(({ parameters }) => parameters)));
+  if (expressions.some((expression) => expression.startsWith("var.env."))) {
+    const projectVariables = await fetchList.projectVariables(0);
+    for (const expression of expressions) {
+      const name = missingVariable(expression, { projectVariables });
+      if (name) missing.add(name);
+    }
+  }
+  return { workflow: found, missing: [...missing] };
 }
+
+// Whether a copy can't be stored, since its first node needs a bot or a form that isn't there.
+export const lacksStart = (error: unknown) =>
+  error instanceof ApiError && ["forms.no_form", "mend.incomplete"].includes(error.text?.key ?? "");
