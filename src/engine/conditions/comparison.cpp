@@ -73,7 +73,9 @@ std::optional<bool> CompareTexts(std::string_view text1, std::string_view operat
     return std::nullopt;
 }
 
+// Nothing at all is "no", as in the filters of data tables: a cell that was never set is an empty text.
 std::optional<bool> ReadBoolean(std::string_view text) {
+    if (text.empty()) return false;
     for (const std::string_view word : {"1", "t", "T", "TRUE", "true", "True"})
         if (text == word) return true;
     for (const std::string_view word : {"0", "f", "F", "FALSE", "false", "False"})
