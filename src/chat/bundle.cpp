@@ -11,6 +11,7 @@
 #include "chat/alerts/alert_delivery.h"
 #include "chat/alerts/alert_senders.h"
 #include "chat/alerts/alert_settings.h"
+#include "chat/alerts/alert_words.h"
 #include "chat/alerts/failed_runs.h"
 #include "chat/bots/answer_queue.h"
 #include "chat/bots/asked_agents.h"
@@ -147,7 +148,9 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
                                                                                    .texts = texts},
                                                         client, settings.chatUrls.at("WeChatApiUrl"))),
       aibot_connections_(services_.Make<AiBotConnections>(*state.locks, *state.asks)),
-      alert_delivery_(services_.Make<AlertDelivery>(databases, alertSettings, alertSenders, *state.membership)),
+      alert_delivery_(services_.Make<AlertDelivery>(
+          databases, alertSettings, alertSenders,
+          services_.Make<AlertWords>(catalogues, accounts, workflows.types, settings), *state.membership)),
       late_notices_(services_.Make<LateNotices>(databases, bots, *state.membership)),
       state_(state),
       settings_(settings) {

@@ -83,7 +83,8 @@ storage::Layout WaitForReplyAppInst::Table() {
                         {"receiver", 128},
                         {"token", 64}},
             .indexed = {"execution_uid"},
-            .indexes = {storage::Unique("wait_for_reply_uniq", {"cred_hash", "receiver"})}};
+            // Earlier versions allowed one row, by an index of this name.
+            .indexes = {{"wait_for_reply_uniq", {"cred_hash", "receiver"}}}};
 }
 
 storage::Layout TelegramPosition::Table() {

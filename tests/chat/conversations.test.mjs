@@ -81,7 +81,8 @@ const platforms = {
     // Of people outside the company, it tells no staff id.
     const write = (person, content) =>
       dingtalk.write(id, { text: { content }, senderStaffId: "", senderId: person, conversationId: `cid-${person}` });
-    return { start: ["dingtalk-bot-trigger", { cred, ...anyText }], input: "command", write, stored: "ada|dingtalk" };
+    const start = ["dingtalk-bot-trigger", { cred, ...anyText }];
+    return { id, start, input: "command", write, stored: "ada|dingtalk" };
   },
   async "an AI bot of WeCom"() {
     const bot_id = `aibot${++bots}`;
@@ -352,25 +353,89 @@ test("customers of WeCom's customer service hear that their question has failed"
   }
 });
 
-test("an agent gets each picture of an album", async () => {
-  const { token, start, write } = await platforms.telegram();
-  const id = await offer(node("start", ...start, "work"), agent("{{start.output.0.command}}"));
-  telegram.files.a = Buffer.from("a picture");
-  const usual = models.answer;
-  const answers = [];
-  models.answer = () => new Promise((resolve) => answers.push(resolve));
-  const album = (media_group_id, caption) => ({ photo: [{ file_id: "a" }], media_group_id, caption });
-  await write("ada", undefined, album("1", "Which one?"));
-  await write("ada", undefined, album("1"));
-  await until(() => answers.length === 2, "a picture reaches no model");
-  await write("ada", undefined, album("2"));
-  assert.match((await telegram.answer(token)).text, /thinking/);
-  models.answer = usual;
-  for (const answer of answers) answer({ text: "This one." });
-  await settled(id, 2);
-  await write("ada", "Why?");
+test("for an agent, pictures that are sent together are one question", async () => {
+  telegram.files.a = feishu.files.img_a = dingtalk.files.a = Buffer.from("a picture");
+  const photo = (caption) => ({ photo: [{ file_id: "a" }], media_group_id: "1", caption });
+  const join = {
+    async telegram() {
+      const { token, start, write } = await platforms.telegram();
+      const send = (at) => write("ada", undefined, photo(at ? undefined : "Which one?"));
+      return { start, send, answer: async () => (await telegram.answer(token)).text };
+    },
+    async feishu() {
+      const { id, start } = await platforms.feishu();
+      const picture = { message_type: "image", content: { image_key: "img_a" } };
+      const send = (at) => feishu.write(id, at < 3 ? picture : "Which one?");
+      return { start, send, answer: async () => (await feishu.answer(id)).content };
+    },
+    async dingtalk() {
+      const { id, start } = await platforms.dingtalk();
+      const text = { msgtype: "text", text: { content: "Which one?" } };
+      const send = (at) => dingtalk.write(id, at < 3 ? { msgtype: "picture", content: { downloadCode: "a" } } : text);
+      return { start, send, answer: async () => (await dingtalk.answer(id)).text };
+    },
+  };
+  for (const [platform, open] of Object.entries(join)) {
+    const { start, send, answer } = await open();
+    const id = await offer(node("start", ...start, "work"), agent("{{start.output.0.command}}"));
+    for (let at = 0; at < (platform === "telegram" ? 3 : 4); ++at) await send(at);
+    const said = await answer();
+    assert.equal(said.match(/uploaded an image/g).length, 3, platform);
+    assert.equal(said.match(/Which one\?/g).length, 1, platform);
+    await settled(id, 1);
+    assert.equal((await runsOf(id)).length, 1, platform);
+  }
+  // Other workflows start for each, and know what is written beside one of them.
+  const { start, write } = await platforms.telegram();
+  const id = await offer(node("start", ...start, "work"), node("work", "do-nothing"));
+  for (let at = 0; at < 3; ++at) await write("ada", undefined, photo(at ? undefined : "Which one?"));
   await settled(id, 3);
-  assert.equal(readWith("Why?")[0].match(/uploaded an image/g).length, 2);
+  for (const { uid } of await runsOf(id)) {
+    const { apps } = await post("/v1/execution/get", { uid });
+    assert.match(apps[0].runtime.output[0].command, /uploaded an image.*\nWhich one\?$/);
+  }
+});
+
+test("an agent takes the next question when it has answered, whatever its run still does", async () => {
+  const { token, start, write } = await platforms.telegram();
+  await offer(
+    node("start", ...start, "work"),
+    { ...agent("{{start.output.0.command}}", { builtin_tools: ["write"] }), connections: ["later"] },
+    node("later", "interval", { interval: 30 }),
+  );
+  const usual = models.answer;
+  let answer;
+  models.replies.push({ calls: [{ name: "write", args: { path: "note.txt", content: "tea" } }] });
+  models.answer = () => new Promise((resolve) => (answer = resolve));
+  await write("ada", "Note: tea");
+  await until(() => answer, "the agent doesn't go on behind its tool");
+  models.answer = usual;
+  await write("ada", "And coffee");
+  assert.match((await telegram.answer(token)).text, /thinking/);
+  answer({ text: "Noted." });
+  assert.equal((await telegram.answer(token)).text, "Noted.");
+  await write("ada", "Thanks");
+  assert.equal((await telegram.answer(token)).text, "You said: Thanks");
+});
+
+test("a model takes the questions of a person in turn", async () => {
+  const { token, start, write } = await platforms.telegram();
+  const say = { cred: -1, chatid_type: "Message", msg_type: "text", parse_mode: "Html", text: hand };
+  const work = { ...llm("{{start.output.0.command}}"), connections: ["say"] };
+  await offer(node("start", ...start, "work"), work, node("say", "send-telegram-bot-msg", say));
+  const usual = models.answer;
+  let answer;
+  models.answer = () => new Promise((resolve) => (answer = resolve));
+  await write("ada", "I'm Ada");
+  await until(() => answer, "the model isn't asked");
+  models.answer = usual;
+  await write("ada", "Who am I?");
+  await write("bob", "And I?");
+  assert.equal((await telegram.answer(token)).text, "You said: And I?");
+  answer({ text: "Hello Ada" });
+  assert.equal((await telegram.answer(token)).text, "Hello Ada");
+  assert.equal((await telegram.answer(token)).text, "You said: Who am I?");
+  assert.deepEqual(readWith("Who am I?"), ["I'm Ada", "Hello Ada", "Who am I?"]);
 });
 
 test("a long answer of an agent arrives whole", async () => {
@@ -730,14 +795,59 @@ test("a message that says nothing asks no agent, and starts other workflows", as
     assert.match((await telegram.answer(token)).text, /can’t listen/);
     assert.match((await telegram.answer(token)).text, /uploaded an image/);
   }
-  for (const message_type of ["sticker", "system", "audio"]) {
-    const { id, start } = await platforms.feishu();
-    const workflow = await offer(node("start", ...start, "work"), agent("{{start.output.0.command}}"));
-    await feishu.write(id, { message_type, content: { file_key: "f" } });
-    await feishu.write(id, "Hello");
-    if (message_type === "audio") assert.match((await feishu.answer(id)).content, /can’t listen/);
-    assert.equal((await feishu.answer(id)).content, "You said: Hello");
-    assert.equal((await runsOf(workflow)).length, 1);
+});
+
+test("whoever sends an agent what it can't read is told so, and a place counts as words", async () => {
+  const place = { latitude: 52.52, longitude: 13.4 };
+  const unread = /can’t read this kind/;
+  const chats = {
+    async telegram() {
+      const { token, start, write } = await platforms.telegram();
+      const send = (message) => write("ada", undefined, message);
+      return { start, send, answer: async () => (await telegram.answer(token)).text };
+    },
+    async feishu() {
+      const { id, start } = await platforms.feishu();
+      const send = ([message_type, content]) => feishu.write(id, { message_type, content });
+      return { start, send, answer: async () => (await feishu.answer(id)).content };
+    },
+    async dingtalk() {
+      const { id, start } = await platforms.dingtalk();
+      const send = ([msgtype, content]) => dingtalk.write(id, { msgtype, content });
+      return { start, send, answer: async () => (await dingtalk.answer(id)).text };
+    },
+  };
+  const cases = {
+    telegram: [
+      [{ location: place }, /^You said: 52.520000, 13.400000$/],
+      [{ location: place, venue: { location: place, title: "Café", address: "1 Main St" } }, /: Café, 1 Main St$/],
+      [{ contact: { phone_number: "1", first_name: "Bob" } }, unread],
+      [{ poll: { id: "1", question: "Tea?", options: [] } }, unread],
+      [{ voice: { file_id: "v" } }, /can’t listen/],
+      [{ sticker: { emoji: "?" } }],
+    ],
+    feishu: [
+      [["location", { name: "1 Main St", latitude: "52.52", longitude: "13.4" }], /^You said: 1 Main St$/],
+      [["share_user", { user_id: "ou_bob" }], unread],
+      [["merge_forward", {}], unread],
+      [["audio", { file_key: "f" }], /can’t listen/],
+      [["sticker", { file_key: "f" }]],
+      [["system", {}]],
+    ],
+    dingtalk: [
+      [["video", { downloadCode: "v" }], unread],
+      [["audio", { duration: 3 }], /can’t listen/],
+    ],
+  };
+  for (const [platform, messages] of Object.entries(cases)) {
+    const { start, send, answer } = await chats[platform]();
+    await offer(node("start", ...start, "work"), agent("{{start.output.0.command}}"));
+    for (const [message, expected] of messages) {
+      await send(message);
+      if (expected) assert.match(await answer(), expected, platform);
+    }
+    await send(messages[0][0]);
+    assert.match(await answer(), messages[0][1], `${platform}: a sticker is answered`);
   }
 });
 

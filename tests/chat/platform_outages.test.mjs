@@ -1,6 +1,7 @@
 // Telegram is away, overloaded or broken when the server has something to say to people.
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
+import { setTimeout as pause } from "node:timers/promises";
 import { addKey } from "../agents/chats.mjs";
 import { administrator, password, query } from "../api/people.mjs";
 import { node, until } from "../api/trials.mjs";
@@ -119,13 +120,34 @@ for (const [end, attempt] of Object.entries({ end: 1, kill: 4 }))
     assert.equal(bot.sent.length, 0, "something is said again");
   });
 
-test("a node sends its message again when Telegram breaks the connection", async () => {
-  const message = { cred: -1, chatid_type: "Message", msg_type: "text", parse_mode: "Markdown", text: "Gone" };
-  const { token, bot, workflow } = await offer(() => node("say", "send-telegram-bot-msg", message));
-  bot.fail.push("break");
+const write = (text) => () =>
+  node("say", "send-telegram-bot-msg", {
+    ...{ cred: -1, chatid_type: "Message", msg_type: "text", parse_mode: "Markdown", text },
+  });
+
+for (const [what, fail] of Object.entries({
+  "breaks connections": away,
+  "fails in the middle": [0, ...Array(4).fill(500)],
+}))
+  test(`a node's long text arrives once, in pieces, when Telegram ${what}`, async () => {
+    const pieces = ["1", "2", "3"].map((name) => name.repeat(3000));
+    const { token, bot, workflow } = await offer(write(pieces.join("\n")));
+    bot.fail.push(...fail);
+    await telegram.write(token, "/go");
+    for (const piece of pieces) assert.equal((await telegram.answer(token)).text, piece);
+    assert.equal((await endOf(workflow)).status, "done");
+    assert.equal(bot.sent.length, 0, "something is said again");
+  });
+
+test("nobody who may have read a node's message hears that it has failed", async () => {
+  const { token, bot, workflow } = await offer(write("Your order is booked"));
+  bot.fail.push("silent");
   await telegram.write(token, "/go");
-  assert.equal((await telegram.answer(token)).text, "Gone");
-  assert.equal((await endOf(workflow)).status, "done");
+  assert.equal((await telegram.answer(token)).text, "Your order is booked");
+  await pause(10_000);
+  assert.equal((await endOf(workflow)).status, "error");
+  await pause(500);
+  assert.equal(bot.sent.length, 0);
 });
 
 test("people hear that an agent couldn't answer once Telegram recovers, also after a restart", async () => {
@@ -196,6 +218,7 @@ test("nobody answers an agent's question that hasn't arrived", async () => {
   const open = "select count(*) from llm_chat_history where msg_type='question' and content='Which colour?'";
   await until(() => !bot.fail.length && query(server, open) === "0", "the question counts as asked");
   await telegram.write(token, "Is anybody there?");
+  assert.match((await telegram.answer(token)).text, /Invalid Command/);
   assert.equal((await telegram.answer(token)).text, "Which colour?");
   await endOf(workflow);
   await telegram.write(token, "Blue");

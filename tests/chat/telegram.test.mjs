@@ -195,6 +195,36 @@ test("who opens the chat with a bot that has no text of its own reads its comman
   }
 });
 
+test("whoever writes to a bot is never left in silence", async () => {
+  const cases = {
+    // Without any command, one can only write to it.
+    greeting: [{ enable_builtin_cmd: true }, undefined, { "/start": /^👋Hello/, "/help": /^👋Hello/ }],
+    off: [{}, "/tea", { "/start": /^👋Hello/, "/list": /Invalid Command/, Hi: /Invalid Command/ }],
+    on: [{ enable_builtin_cmd: true }, "/tea", { Hi: / - \/tea/, "/milk": /Invalid Command/ }],
+  };
+  for (const [name, [help, command, messages]] of Object.entries(cases)) {
+    const bot = `${name.length}:${name}`;
+    telegram.addBot(bot);
+    const id = await addBot(owner, name, { access_token: bot, receive_message: "pull", ...help });
+    if (command) await offer(command, { cred: id });
+    for (const [text, expected] of Object.entries(messages)) {
+      await telegram.write(bot, text);
+      assert.match((await telegram.answer(bot)).text, expected, `${name}: ${text}`);
+    }
+    // An album has one answer. In a group, others may be meant.
+    const chat = { id: -100, type: "group" };
+    const photo = { photo: [{ file_id: "p" }], caption: "/these", media_group_id: "1" };
+    await telegram.write(bot, photo);
+    await telegram.write(bot, { ...photo, caption: undefined });
+    assert.match((await telegram.answer(bot)).text, /Invalid Command/);
+    await telegram.write(bot, { text: "Who has time?", chat });
+    const reply_to_message = { from: { id: name.length } };
+    await telegram.write(bot, { text: "/milk", chat, reply_to_message });
+    assert.match((await telegram.answer(bot)).text, /Invalid Command/);
+    assert.deepEqual(telegram.bots[bot].sent, []);
+  }
+});
+
 test("each project's bot starts that project's workflow, and a deleted one nothing", async () => {
   const other = "4712:second-bot";
   telegram.addBot(other);

@@ -113,14 +113,88 @@ test("in a group, whoever was asked answers", async () => {
   assert.equal((await ending(open)).reply, "I");
 });
 
-test("a picture answers by its caption, a sticker not at all, and who speaks is asked to write", async () => {
+test("a question waits for words, whatever else comes meanwhile", async () => {
+  await run("/hours", [node("ask", "send-telegram-bot-msg", { ...message, text: "Nine to five" })]);
+  await telegram.answer(token);
+  // Somewhere all that is no command starts a run of its own.
+  const start = { cred, text_input_scope: "any", command: "/", keyword_match: "exact" };
+  const apps = [node("start", "telegram-bot-trigger", start, "ask"), ...ask("Any text?")];
+  const any = { name: "Any text", desc: "", engine: "standard", enabled: true, apps };
+  const { id } = await owner.post("/v1/workflow/create", any);
   const uid = await run("/dish", ask("Which dish?"));
   await telegram.answer(token);
-  await telegram.write(token, { sticker: { emoji: "?" } });
-  await telegram.write(token, { voice: { file_id: "v" } });
-  assert.match((await telegram.answer(token)).text, /can’t listen/);
-  await telegram.write(token, { photo: [{ file_id: "p" }], caption: "this one" });
+  const photo = [{ file_id: "p" }];
+  const meanwhile = [
+    ["/hours", /^Nine to five$/],
+    ["/start", /\/hours/],
+    [{ sticker: { emoji: "?" } }],
+    [{ voice: { file_id: "v" } }, /can’t listen/],
+    [{ contact: { phone_number: "1" } }, /can’t read this kind/],
+    [{ photo, media_group_id: "1" }, /write your answer/],
+    [{ photo, media_group_id: "1" }],
+  ];
+  for (const [written, expected] of meanwhile) {
+    await telegram.write(token, written);
+    if (expected) assert.match((await telegram.answer(token)).text, expected);
+  }
+  await telegram.write(token, { photo, caption: "this one", media_group_id: "2" });
+  await telegram.write(token, { photo, media_group_id: "2" });
   assert.equal((await ending(uid)).reply, "this one");
+  const where = await run("/where", ask("Where?"));
+  await telegram.answer(token);
+  await telegram.write(token, { location: { latitude: 52.52, longitude: 13.4 } });
+  assert.equal((await ending(where)).reply, "52.520000, 13.400000");
+  assert.deepEqual(telegram.bots[token].sent, []);
+  assert.equal((await owner.post("/v1/execution/list", { workflowId: id, limit: 20, offset: 0 })).list?.length ?? 0, 0);
+  await owner.post("/v1/workflow/delete", { id });
+});
+
+test("whoever has answered a question hears when the run fails then", async () => {
+  const fail = node("fail", "api-request", { method: "GET", url: "http://127.0.0.1:1/" });
+  const [question] = ask("How many?");
+  await run("/bread", [{ ...question, connections: ["fail"] }, fail]);
+  await telegram.answer(token);
+  await telegram.write(token, "two, please");
+  assert.match((await telegram.answer(token)).text, /didn’t work/);
+  // A button is an answer, too.
+  const button_list = [{ name: "Yes", key: "y", type: "appinst", value: "press" }];
+  const press = node("press", "receive-inline-keyboard-event", {}, "fail");
+  await run("/sure", [
+    node("say", "send-telegram-bot-msg", { ...message, text: "Sure?", button_list }, "press"),
+    press,
+    fail,
+  ]);
+  await telegram.press(token, await telegram.answer(token), "Yes");
+  assert.match((await telegram.answer(token)).text, /didn’t work/);
+});
+
+test("a second question waits until the first one has its answer", async () => {
+  const start = { cred, text_input_scope: "command", command: "/order", keyword_match: "exact" };
+  const slow = node("slow", "interval", { interval: 1 }, "ask");
+  const apps = [
+    node("start", "telegram-bot-trigger", start, "slow"),
+    slow,
+    ...ask("You wrote {{start.output.0.command}}. How many?"),
+  ];
+  const { id } = await owner.post("/v1/workflow/create", {
+    name: "O",
+    desc: "",
+    engine: "standard",
+    enabled: true,
+    apps,
+  });
+  for (const what of ["bread", "milk", "eggs"]) await telegram.write(token, `/order ${what}`);
+  const replies = new Set();
+  for (const count of ["1", "2", "3"]) {
+    const [, what] = /order (\w+)/.exec((await telegram.answer(token)).text);
+    await pause(100);
+    assert.deepEqual(telegram.bots[token].sent, [], "two questions at once");
+    await telegram.write(token, count);
+    replies.add(what);
+  }
+  assert.equal(replies.size, 3);
+  const runs = async () => (await owner.post("/v1/execution/list", { workflowId: id, limit: 20, offset: 0 })).list;
+  await until(async () => (await runs()).every(({ status }) => status === "done"), "an answer gets lost");
 });
 
 test("only the standard engine waits for replies", async () => {
@@ -154,10 +228,11 @@ test("who waits no longer takes no message", async (t) => {
     const second = await run("/second", ask("Me, too?", { cred, chatid_type: "ChatId", chat_id: "42" }), {
       chat: { id: 43, type: "private" },
     });
-    assert.match(await ending(second), /previous reply task is not finished/);
-    assert.match((await telegram.answer(token)).text, /didn’t work/);
     await owner.post("/v1/execution/stop", { uid });
     await ending(uid);
+    assert.equal((await telegram.answer(token)).text, "Me, too?");
+    await telegram.write(token, "Yes");
+    assert.equal((await ending(second)).reply, "Yes");
     await free();
   });
   await t.test("when the question can't be sent", async () => {

@@ -55,6 +55,8 @@ public:
     // No model is asked about a message without any words, such as a voice note or a sticker: gives what stands in
     // place of its answer, which is "" where the sender hears otherwise what he needs to know. Nothing for others.
     virtual std::optional<std::string> AnswerToNoWords(const runs::Run& /*run*/) { return std::nullopt; }
+    // Whether a model has yet to answer what the same person has asked before.
+    virtual bool HasModelBefore(const runs::Run& /*run*/) const { return false; }
     // The paths of what people have sent with the message, also for a workflow that the chat's own one calls.
     virtual std::vector<std::string> FilesOf(const runs::Run& /*run*/) { return {}; }
 };

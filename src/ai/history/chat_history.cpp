@@ -215,14 +215,4 @@ Rows ChatHistory::GetConversationHistory(const std::string& project, const Wante
     });
 }
 
-LLMChatHistory ChatHistory::GetLatestLLMChatHistoryByExecutionUid(const std::string& project,
-                                                                  const std::string& execution_uid) {
-    return databases_.OfProject(project)
-        .Read([&](storage::Connection& connection) {
-            return connection.Find<LLMChatHistory>("where project=? and execution_uid=? order by id desc limit 1",
-                                                   project, execution_uid);
-        })
-        .value_or(LLMChatHistory());
-}
-
 }  // namespace ai

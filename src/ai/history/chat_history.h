@@ -61,8 +61,6 @@ public:
     };
     std::vector<LLMChatHistory> GetConversationHistory(const std::string& project, const Wanted& wanted,
                                                        std::int64_t limit, std::int64_t offset);
-    // The newest row of this run, or an empty one.
-    LLMChatHistory GetLatestLLMChatHistoryByExecutionUid(const std::string& project, const std::string& execution_uid);
 
 private:
     storage::Databases& databases_;

@@ -54,8 +54,6 @@ TEST_P(ChatHistoryTest, ASessionBelongsToOnePersonAndEnds) {
     EXPECT_EQ(Of(History().ListAppChatHistory("q", 1, "node", 0, 0)), Texts{"elsewhere"});
     EXPECT_EQ(Of(History().GetConversationHistory("p", {.executionUid = "run-s1"}, 0, 0)),
               (Texts{"one", "", "two", "three"}));
-    EXPECT_EQ(History().GetLatestLLMChatHistoryByExecutionUid("p", "run-s3").content, "four");
-    EXPECT_EQ(History().GetLatestLLMChatHistoryByExecutionUid("q", "run-s3").id, 0);
 }
 
 TEST_P(ChatHistoryTest, WhatAnEndedSessionSaysLateStaysInIt) {

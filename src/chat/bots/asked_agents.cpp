@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "ai/history/chat_history.h"
 #include "chat/bots/called_runs.h"
 #include "engine/node.h"
 #include "runs/runs.h"
@@ -14,8 +13,15 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// So long an agent may think before its person may go on without it.
-constexpr auto kMaxThinking = 60s;
+// So long people wait for an agent whose turn in its run hasn't come, perhaps since the run takes another way, and so
+// long for one that is at work.
+constexpr auto kMaxBeginning = 60s;
+constexpr auto kMaxWork = 10min;
+
+bool IsAgent(const workflows::Definition::Node& node) { return node.type->pool == "agents"; }
+
+// Once an answer is only on its way to the chat, the agent could take the next question.
+bool IsAtWork(const runs::Instance& instance) { return !runs::IsFinal(instance.status) && !instance.deadline.IsSet(); }
 
 }  // namespace
 
@@ -28,7 +34,7 @@ bool AskedAgents::AreIn(const workflows::Workflow& workflow, std::set<std::int64
     if (!seen.insert(workflow.id).second) return false;
     const auto definition = definitions_.Get(std::string(workflows::kByDigest) + workflow.md5);
     return std::ranges::any_of(definition->Nodes(), [&](const workflows::Definition::Node& node) {
-        if (node.type->key != kWorkflowCall) return node.type->pool == "agents";
+        if (node.type->key != kWorkflowCall) return IsAgent(node);
         const engine::Settings settings(node.app->parameters);
         if (settings.Text("operation") != "sync") return false;
         const auto called = workflows_.GetWorkflow(settings.Integer("child_workflow_id"));
@@ -36,20 +42,26 @@ bool AskedAgents::AreIn(const workflows::Workflow& workflow, std::set<std::int64
     });
 }
 
-ai::LLMChatHistory AskedAgents::LastSaidIn(const runs::Run& run) {
-    ai::LLMChatHistory last = history_.GetLatestLLMChatHistoryByExecutionUid(run.Record().project, run.Uid());
+AskedAgents::Progress AskedAgents::ProgressOf(const runs::Run& run) {
+    Progress progress = Progress::NotBegun;
+    {
+        const std::lock_guard lock(run.mutex);
+        for (const runs::Instance& each : run.Instances())
+            if (IsAgent(run.NodeOf(each)))
+                progress = std::max(progress, IsAtWork(each) ? Progress::AtWork : Progress::Done);
+    }
     for (const runs::RunPtr& called : CalledRuns(runs_.Reader(), run))
-        if (ai::LLMChatHistory said = LastSaidIn(*called); said.id > last.id) last = std::move(said);
-    return last;
+        progress = std::max(progress, ProgressOf(*called));
+    return progress;
 }
 
 bool AskedAgents::AreThinking(const std::string& project, const std::string& run, base::Time asked) {
     const auto found = runs_.Reader().GetExecutionById(project, run);
     if (!found || runs::IsFinal(runs::ToStatus(found->execution.status))) return false;
     const runs::RunPtr loaded = runs_.Reader().Load(project, run);
-    const ai::LLMChatHistory said = loaded ? LastSaidIn(*loaded) : ai::LLMChatHistory();
-    const base::Time since = said.id > 0 ? said.createAt : asked;
-    return (said.id == 0 || said.role == "user") && base::Now() - since < kMaxThinking;
+    const Progress progress = loaded ? ProgressOf(*loaded) : Progress::NotBegun;
+    if (progress == Progress::Done) return false;
+    return base::Now() - asked < (progress == Progress::AtWork ? kMaxWork : kMaxBeginning);
 }
 
 }  // namespace chat

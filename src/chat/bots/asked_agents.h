@@ -6,10 +6,6 @@
 
 #include "base/time.h"
 
-namespace ai {
-class ChatHistory;
-struct LLMChatHistory;
-}  // namespace ai
 namespace runs {
 class Run;
 class Runs;
@@ -26,23 +22,24 @@ namespace chat {
 // second one together with the first, and then the first again.
 class AskedAgents {
 public:
-    AskedAgents(workflows::Workflows& workflows, workflows::Definitions& definitions, runs::Runs& runs,
-                ai::ChatHistory& history)
-        : workflows_(workflows), definitions_(definitions), runs_(runs), history_(history) {}
+    AskedAgents(workflows::Workflows& workflows, workflows::Definitions& definitions, runs::Runs& runs)
+        : workflows_(workflows), definitions_(definitions), runs_(runs) {}
 
     // Also in those that the workflow calls and waits for.
     bool AreIn(const workflows::Workflow& workflow);
-    // Whether an agent in this run has yet to answer what somebody has asked then. Nobody waits for ever.
+    // Whether an agent in this run, or in one that it has called, has yet to answer what somebody has asked then.
+    // Nobody waits for ever.
     bool AreThinking(const std::string& project, const std::string& run, base::Time asked);
 
 private:
     bool AreIn(const workflows::Workflow& workflow, std::set<std::int64_t>& seen);
-    ai::LLMChatHistory LastSaidIn(const runs::Run& run);
+    // How far the agents of a run are: one of several that is at work counts before those that are done.
+    enum class Progress : std::uint8_t { NotBegun, Done, AtWork };
+    Progress ProgressOf(const runs::Run& run);
 
     workflows::Workflows& workflows_;
     workflows::Definitions& definitions_;
     runs::Runs& runs_;
-    ai::ChatHistory& history_;
 };
 
 }  // namespace chat

@@ -57,20 +57,22 @@ struct ChatMessage {
     Chat chat;
     std::string sender;  // the person's id
     std::string senderName;
-    std::string text;           // "" of a picture, a file and the like
+    std::string text;           // "" of a picture, a file and the like; of a place its address, or its coordinates
     std::string caption = {};   // what is written beside these, at Telegram
     std::string album = {};     // of pictures that were sent together: each is a message, and all have the same one
-    bool saysNothing = false;   // a sticker, or the news that somebody has joined or come, asks no agent
-    bool isSpoken = false;      // a voice note, which says nothing to agents either
+    bool mayHaveMore = false;   // a picture behind which others may follow: for agents they are one question
+    bool saysNothing = false;   // a sticker, or the news that somebody has joined or come: nobody answers it
     std::string_view unread{};  // what the bot, or its agent, can't take of it: the key of a text that says so
     base::Time sentAt;          // {}: it is never too old
     std::int64_t date = 0;      // the same as the platform counts it
     std::int64_t updateId = 0;  // at Telegram
-    bool wantsAnswer = false;   // the sender is told when no command fits
+    bool wantsAnswer = false;   // it was written in private or to this very bot: its sender is never left in silence
     bool isMenuClick = false;   // it can only name a command that every bot knows
     std::string data;           // the whole message as JSON, with which its workflow is started
 
     const std::string& Words() const { return text.empty() ? caption : text; }
+    // Such as a voice note: agents can take nothing of it.
+    bool IsUnread() const { return !unread.empty() && Words().empty(); }
 };
 
 // What agents can't take of a message of this kind at WeCom and WeChat, as `ChatMessage::unread`.

@@ -10,6 +10,7 @@
 #include "base/files/paths.h"
 #include "base/json/json.h"
 #include "chat/bots/bot.h"
+#include "chat/bots/long_texts.h"
 
 namespace agents {
 class BotChat;
@@ -63,6 +64,8 @@ public:
     virtual ChatMessage Read(const Bot& bot, const json::Object& data) const = 0;
     // The same message as if its sender had written this text in it, and nothing else.
     virtual json::Object WithText(json::Object data, const std::string& text) const = 0;
+    // The same message with this caption, where pictures are sent as an album.
+    virtual json::Object WithCaption(json::Object data, const std::string& /*caption*/) const { return data; }
     // What a workflow with this command gets of the message. Its files are in the project's folder by then. Throws
     // UnfitMessage, and another Error when a file can't be fetched.
     virtual ai::BotAppResponseData Describe(const Bot& /*bot*/, const json::Object& /*data*/,
@@ -81,10 +84,15 @@ public:
     // Whether the server knows this person as somebody who may write in the project.
     virtual bool IsMember(const std::string& /*project*/, const std::string& /*sender*/) const { return false; }
 
-    // Writes Markdown to the chat. Only DingTalk shows the title. These throw Error when it isn't delivered, whose text
-    // holds neither an address nor a secret.
-    virtual void Say(const Chat& chat, const std::string& title, const std::string& markdown,
-                     const std::stop_token& stop) = 0;
+    // Cuts Markdown into what the platform takes as one message each. A piece stays as it is.
+    virtual std::vector<std::string> PiecesOf(const std::string& markdown) const { return Split(markdown); }
+    // Writes one of them to the chat. Only DingTalk shows the title. These throw Error when it isn't delivered, whose
+    // text holds neither an address nor a secret.
+    virtual void SayPiece(const Chat& chat, const std::string& title, const std::string& piece,
+                          const std::stop_token& stop) = 0;
+    void Say(const Chat& chat, const std::string& title, const std::string& markdown, const std::stop_token& stop) {
+        for (const std::string& piece : PiecesOf(markdown)) SayPiece(chat, title, piece, stop);
+    }
     virtual void SendFile(const Chat& chat, const base::NamedFile& file) = 0;
     // Answers a command that every bot knows. The text is in the platform's own markup, which `Escape` protects; tips
     // are as their author has written them.

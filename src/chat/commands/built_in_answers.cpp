@@ -17,6 +17,14 @@ namespace {
 
 constexpr std::size_t kMaxListed = 50;
 
+// By which people can start something.
+std::set<std::string> KeywordsOf(const std::vector<ChatBot>& commands) {
+    std::set<std::string> keywords;
+    for (const ChatBot& command : commands)
+        if (command.enabled && command.keyword != kAnyText) keywords.insert(command.keyword);
+    return keywords;
+}
+
 }  // namespace
 
 BuiltInAnswers::Answer BuiltInAnswers::To(const Wish& wish, const Platform& platform, const ChatMessage& message,
@@ -24,7 +32,10 @@ BuiltInAnswers::Answer BuiltInAnswers::To(const Wish& wish, const Platform& plat
     const BotHelp help = message.chat.bot.Help();
     // Whoever opens a chat presses "/start": without a text of the bot's own, its commands say what it is for.
     const bool wants_help = wish.word == "/help" || wish.word == "/start";
-    if (wish.word == "/list" || (wants_help && base::Trim(help.helpCmdTip).empty()))
+    const bool has_text = !base::Trim(help.helpCmdTip).empty();
+    if (wants_help && !has_text && KeywordsOf(commands).empty())
+        return {"===== help =====", platform.Escape(texts_(kGreeting))};
+    if (wish.word == "/list" || (wants_help && !has_text))
         return {"===== list =====", List(platform, commands) + "\n" + help.listCmdUnderlineTip};
     if (wish.word == "/skills") return {"===== list =====", GetSkillsListString(platform)};
     if (wish.word == "/man") return {"===== list =====", Manual(wish, platform, commands, help.manCmdUnderlineTip)};
@@ -53,9 +64,7 @@ void BuiltInAnswers::EndSessions(const Platform& platform, const ChatMessage& me
 }
 
 std::string BuiltInAnswers::List(const Platform& platform, const std::vector<ChatBot>& commands) const {
-    std::set<std::string> keywords;
-    for (const ChatBot& command : commands)
-        if (command.enabled && command.keyword != kAnyText) keywords.insert(command.keyword);
+    const std::set<std::string> keywords = KeywordsOf(commands);
     std::string text = platform.Escape(texts_("list_content_row1")) + "\n\n";
     std::size_t listed = 0;
     for (const std::string& keyword : keywords)

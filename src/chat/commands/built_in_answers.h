@@ -2,6 +2,7 @@
 
 #include <filesystem>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "chat/bots/bot.h"
@@ -15,6 +16,9 @@ namespace chat {
 
 class ChatTexts;
 class Platform;
+
+// The key of the text by which a bot greets somebody who has opened its chat.
+inline constexpr std::string_view kGreeting = "notice_greeting";
 
 // What bots answer to the commands that all of them know.
 class BuiltInAnswers {

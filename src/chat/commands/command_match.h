@@ -15,6 +15,9 @@ struct Wish {
     bool isBuiltIn = false;     // the word is one that every bot knows
     // The command that fits; null: none.
     const ChatBot* command = nullptr;
+
+    // Such as a choice of Telegram's menu: it is no answer to a question.
+    bool IsCommand() const { return word.starts_with('/') && (isBuiltIn || (command && command->keyword != kAnyText)); }
 };
 
 inline constexpr std::string_view kBuiltInWords[] = {"/help", "/start", "/list", "/man", "/skills", "/end_session"};

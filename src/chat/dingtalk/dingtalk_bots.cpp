@@ -12,7 +12,6 @@
 #include "base/text/values.h"
 #include "chat/bots/chat_files.h"
 #include "chat/bots/chat_texts.h"
-#include "chat/bots/long_texts.h"
 #include "chat/dingtalk/robot_message.h"
 #include "chat/messages/message_flow.h"
 #include "http/client/websocket.h"
@@ -63,6 +62,11 @@ std::string TextOf(const json::Value& content) {
 
 // What agents can deal with. Somebody who only mentions the robot has written a text, too.
 constexpr std::string_view kKinds[] = {"text", "richText", "picture", "file"};
+
+std::string_view UnreadOf(std::string_view kind) {
+    if (kind == "audio") return "notice_voice_unheard";
+    return std::ranges::find(kKinds, kind) == std::end(kKinds) ? "notice_kind_unread" : "";
+}
 
 // Where somebody has asked, there he gets what the robot sends.
 DingtalkApps::Receiver ReceiverOf(const DingtalkReply& reply) {
@@ -122,10 +126,11 @@ ChatMessage DingtalkBots::Read(const Bot& bot, const json::Object& data) const {
         .senderName = message.senderNick,
         .text = message.text.content,
         .caption = message.msgtype == "richText" ? TextOf(message.content) : "",
-        .saysNothing = std::ranges::find(kKinds, message.msgtype) == std::end(kKinds),
-        .isSpoken = message.msgtype == "audio",
+        .mayHaveMore = message.msgtype == "picture",  // DingTalk doesn't tell which were sent together
+        .unread = UnreadOf(message.msgtype),
         .sentAt = base::Time(std::chrono::milliseconds(message.createAt)),
         .date = message.createAt,
+        .wantsAnswer = true,  // in a group, only those that mention the robot get here
         .data = json::Text(data)};
 }
 
@@ -184,19 +189,17 @@ std::string_view DingtalkBots::RefusalOf(const ChatMessage& message) const {
     return is_text ? "" : kNoRobotCode;
 }
 
-void DingtalkBots::Say(const Chat& chat, const std::string& title, const std::string& markdown,
-                       const std::stop_token& stop) {
+void DingtalkBots::SayPiece(const Chat& chat, const std::string& title, const std::string& piece,
+                            const std::stop_token& stop) {
     const auto reply = json::To<DingtalkReply>(json::Parse(chat.replyTo));
     const auto app = chat.bot.As<DingtalkApps::App>();
-    for (const std::string& piece : Split(markdown)) {
-        if (base::Now() < base::Time(std::chrono::milliseconds(reply.sessionWebhookExpiredTime)))
-            client_.Answer(reply.sessionWebhook, title, piece, stop);
-        else if (!app.robotCode.empty() && (reply.IsInGroup() || !reply.senderStaffId.empty()))
-            client_.SendMarkdown(app, ReceiverOf(reply), title, piece, stop);
-        else
-            base::ThrowInvalid(
-                "DingTalk takes no more answers to this message, and writing to the person needs a robot code");
-    }
+    if (base::Now() < base::Time(std::chrono::milliseconds(reply.sessionWebhookExpiredTime)))
+        client_.Answer(reply.sessionWebhook, title, piece, stop);
+    else if (!app.robotCode.empty() && (reply.IsInGroup() || !reply.senderStaffId.empty()))
+        client_.SendMarkdown(app, ReceiverOf(reply), title, piece, stop);
+    else
+        base::ThrowInvalid(
+            "DingTalk takes no more answers to this message, and writing to the person needs a robot code");
 }
 
 void DingtalkBots::SendFile(const Chat& chat, const base::NamedFile& file) {

@@ -13,7 +13,6 @@
 #include "chat/bots/answer_queue.h"
 #include "chat/bots/chat_files.h"
 #include "chat/bots/chat_texts.h"
-#include "chat/bots/long_texts.h"
 #include "chat/feishu/feishu_events.h"
 #include "chat/messages/message_flow.h"
 
@@ -23,8 +22,15 @@ namespace {
 constexpr std::string_view kMessage = "im.message.receive_v1";
 constexpr std::string_view kMenuClick = "application.bot.menu_v6";
 
-// What workflows and agents can deal with.
-constexpr std::string_view kKinds[] = {"text", "image", "file", "media", "post"};
+// What agents can deal with, and what says nothing.
+constexpr std::string_view kKinds[] = {"text", "image", "file", "media", "post", "location"};
+constexpr std::string_view kSilentKinds[] = {"sticker", "system"};
+
+std::string_view UnreadOf(std::string_view kind) {
+    if (kind == "audio") return "notice_voice_unheard";
+    const auto is_among = [&](const auto& kinds) { return std::ranges::find(kinds, kind) != std::end(kinds); };
+    return is_among(kKinds) || is_among(kSilentKinds) ? "" : "notice_kind_unread";
+}
 
 using Path = std::initializer_list<std::string_view>;
 
@@ -54,6 +60,15 @@ std::optional<std::string> TextOf(const std::string& content) try {
     return TextAt(json::To<json::Object>(json::Parse(content)), {"text"});
 } catch (const base::Error&) {
     return std::nullopt;
+}
+
+// A place by its name, else by its coordinates.
+std::string PlaceIn(const std::string& content) try {
+    const auto place = json::To<json::Object>(json::Parse(content));
+    const std::string name = TextAt(place, {"name"});
+    return name.empty() ? fmt::format("{}, {}", TextAt(place, {"latitude"}), TextAt(place, {"longitude"})) : name;
+} catch (const base::Error&) {
+    return "";
 }
 
 // The rich text of a message: rows of texts, pictures and others.
@@ -156,9 +171,12 @@ ChatMessage FeishuBots::Read(const Bot& bot, const json::Object& event) const {
         const std::string kind = TextAt(event, {"event", "message", "message_type"});
         const std::string content = TextAt(event, {"event", "message", "content"});
         if (kind == "text") message.text = WithNames(event, TextOf(content).value_or(""));
+        if (kind == "location") message.text = PlaceIn(content);
         if (kind == "post") message.caption = TextOfPost(event, content);
-        message.saysNothing = std::ranges::find(kKinds, kind) == std::end(kKinds);
-        message.isSpoken = kind == "audio";
+        message.mayHaveMore = kind == "image";  // Feishu doesn't tell which were sent together
+        message.saysNothing = std::ranges::find(kSilentKinds, kind) != std::end(kSilentKinds);
+        message.unread = UnreadOf(kind);
+        message.wantsAnswer = true;  // only private messages get here
         message.date = NumberIn(TextAt(event, {"event", "message", "create_time"}));
     }
     if (message.sender.empty()) base::ThrowInvalid("this Feishu event has no sender");
@@ -186,7 +204,7 @@ ai::BotAppResponseData FeishuBots::Describe(const Bot& bot, const json::Object& 
     const std::string written = TextAt(event, {"event", "message", "content"});
     if (kind == "text") {
         if (!TextOf(written)) output.command = command;
-    } else {
+    } else if (kind != "location") {
         const auto content = json::To<json::Object>(json::Parse(written));
         const auto notice = [&](std::string_view text, std::string_view type) {
             const std::string path = output.files.emplace_back(Download(bot, message.id, type, content));
@@ -231,8 +249,8 @@ std::string FeishuBots::Download(const Bot& bot, const std::string& message_id, 
     return path;
 }
 
-void FeishuBots::Say(const Chat& chat, const std::string&, const std::string& markdown, const std::stop_token& stop) {
-    for (const std::string& piece : Split(markdown)) apps_.SendMarkdown(AppOf(chat.bot), chat.replyTo, piece, stop);
+void FeishuBots::SayPiece(const Chat& chat, const std::string&, const std::string& piece, const std::stop_token& stop) {
+    apps_.SendMarkdown(AppOf(chat.bot), chat.replyTo, piece, stop);
 }
 
 void FeishuBots::SendFile(const Chat& chat, const base::NamedFile& file) {

@@ -5,11 +5,26 @@
 namespace chat {
 namespace {
 
-constexpr const char* kSame = "where cred_hash=? and receiver=?";
+constexpr const char* kSame = "where cred_hash=? and receiver=? order by id";
+
+runs::InstanceKey KeyOf(const WaitForReplyAppInst& row) {
+    return {row.project, row.executionUid, row.nodeId, row.index, row.loopIndex};
+}
 
 bool HasSameNode(const WaitForReplyAppInst& one, const WaitForReplyAppInst& other) {
     return one.executionUid == other.executionUid && one.nodeId == other.nodeId && one.index == other.index &&
            one.loopIndex == other.loopIndex;
+}
+
+// Removes a row, and wakes the node whose turn has come. This transaction may have locked other runs, so the signal is
+// carried to that node's later.
+bool RemoveRow(storage::Connection& connection, const WaitForReplyAppInst& row) {
+    if (connection.Delete<WaitForReplyAppInst>("where id=?", row.id) == 0) return false;
+    if (const auto next = connection.Find<WaitForReplyAppInst>(kSame, row.credHash, row.receiver)) {
+        runs::RunSignal wake = runs::RunSignal::For(KeyOf(*next), runs::RunSignal::kWake);
+        connection.Insert(wake);
+    }
+    return true;
 }
 
 // The node has stopped waiting in the meantime.
@@ -20,39 +35,65 @@ public:
 
 }  // namespace
 
-bool AwaitedReplies::IsWaiting(const WaitForReplyAppInst& row) {
-    for (storage::Database* database : databases_.All()) {
-        const auto stored = database->Read([&](storage::Connection& connection) {
-            return connection.Find<WaitForReplyAppInst>(kSame, row.credHash, row.receiver);
-        });
-        if (!stored) continue;
-        if (HasSameNode(*stored, row)) return true;
-        const auto run = runs_.Reader().GetExecutionById(stored->project, stored->executionUid);
-        if (run && !runs::IsFinal(runs::ToStatus(run->execution.status)))
-            base::ThrowInternal("previous reply task is not finished");
-        database->Write(
-            [&](storage::Connection& connection) { connection.Delete<WaitForReplyAppInst>("where id=?", stored->id); });
+std::vector<WaitForReplyAppInst> AwaitedReplies::Waiting(const std::string& bot_id, const std::string& receiver) {
+    std::vector<WaitForReplyAppInst> rows;
+    for (storage::Database* database : databases_.All())
+        std::ranges::move(database->Read([&](storage::Connection& connection) {
+            return connection.Select<WaitForReplyAppInst>(kSame, bot_id, receiver);
+        }),
+                          std::back_inserter(rows));
+    std::ranges::stable_sort(rows, {}, &WaitForReplyAppInst::createAt);
+    return rows;
+}
+
+bool AwaitedReplies::HasEnded(const WaitForReplyAppInst& row) {
+    const auto run = runs_.Reader().GetExecutionById(row.project, row.executionUid);
+    return !run || runs::IsFinal(runs::ToStatus(run->execution.status));
+}
+
+void AwaitedReplies::Remove(const WaitForReplyAppInst& row) {
+    databases_.OfProject(row.project).Write([&](storage::Connection& connection) { RemoveRow(connection, row); });
+}
+
+AwaitedReplies::Turn AwaitedReplies::TurnOf(const WaitForReplyAppInst& row) {
+    Turn turn = Turn::Now;
+    for (const WaitForReplyAppInst& each : Waiting(row.credHash, row.receiver)) {
+        if (HasSameNode(each, row)) {
+            const bool is_queued = turn == Turn::Later;
+            if (each.isQueued != is_queued)
+                databases_.OfProject(row.project).Write([&](storage::Connection& connection) {
+                    connection.Update<WaitForReplyAppInst>("is_queued=? where id=?", is_queued, each.id);
+                });
+            return turn;
+        }
+        if (HasEnded(each)) Remove(each);
+        else turn = Turn::Later;
     }
-    return false;
+    return Turn::NotStored;
 }
 
 void AwaitedReplies::AddWaitForReplyAppInst(storage::Connection& connection, WaitForReplyAppInst row) {
-    // If another node was quicker, `IsWaiting` says so in the next step: a save must not fail.
-    if (connection.Count<WaitForReplyAppInst>(kSame, row.credHash, row.receiver) == 0) connection.Insert(row);
-    runs_.Signal(connection, {row.project, row.executionUid, row.nodeId, row.index, row.loopIndex});
+    row.isQueued = connection.Find<WaitForReplyAppInst>(kSame, row.credHash, row.receiver).has_value();
+    connection.Insert(row);
+    runs_.Signal(connection, KeyOf(row));
 }
 
 void AwaitedReplies::Remove(storage::Connection& connection, const runs::InstanceKey& waiting) {
-    connection.Delete<WaitForReplyAppInst>("where execution_uid=? and node_id=? and `index`=? and loop_index=?",
-                                           waiting.executionUid, waiting.nodeId, waiting.index, waiting.loopIndex);
+    for (const WaitForReplyAppInst& row :
+         connection.Select<WaitForReplyAppInst>("where execution_uid=? and node_id=? and `index`=? and loop_index=?",
+                                                waiting.executionUid, waiting.nodeId, waiting.index, waiting.loopIndex))
+        RemoveRow(connection, row);
+}
+
+std::optional<WaitForReplyAppInst> AwaitedReplies::FindAsking(const std::string& bot_id, const std::string& receiver) {
+    const std::vector<WaitForReplyAppInst> rows = Waiting(bot_id, receiver);
+    const auto asking = std::ranges::find(rows, false, &WaitForReplyAppInst::isQueued);
+    return asking == rows.end() ? std::nullopt : std::optional(*asking);
 }
 
 bool AwaitedReplies::IsAsked(const ChatMessage& message) {
-    return std::ranges::any_of(databases_.All(), [&](storage::Database* database) {
-        return database->Read([&](storage::Connection& connection) {
-            return connection.Count<WaitForReplyAppInst>(kSame, message.chat.bot.id, ReceiverOf(message)) > 0;
-        });
-    });
+    const auto asking = FindAsking(message.chat.bot.id, ReceiverOf(message));
+    return asking && !HasEnded(*asking);
 }
 
 bool AwaitedReplies::Deliver(const ChatMessage& message, const std::function<void(storage::Connection&)>& also) {
@@ -65,18 +106,11 @@ bool AwaitedReplies::Deliver(const ChatMessage& message, const std::function<voi
 
 bool AwaitedReplies::Deliver(const std::string& bot_id, const std::string& receiver, const std::string& text,
                              const std::function<void(storage::Connection&)>& also) {
-    for (storage::Database* database : databases_.All()) {
-        const auto waiting = database->Read([&](storage::Connection& connection) {
-            return connection.Find<WaitForReplyAppInst>(kSame, bot_id, receiver);
-        });
-        if (!waiting) continue;
-        const auto remove = [id = waiting->id](storage::Connection& connection) {
-            return connection.Delete<WaitForReplyAppInst>("where id=?", id) > 0;
-        };
+    while (const auto asking = FindAsking(bot_id, receiver)) {
         try {
             const auto verdict =
-                runs_.Answer(waiting->token, text, [&](storage::Connection& connection, const runs::InstanceKey&) {
-                    if (!remove(connection)) throw TooLate();
+                runs_.Answer(asking->token, text, [&](storage::Connection& connection, const runs::InstanceKey&) {
+                    if (!RemoveRow(connection, *asking)) throw TooLate();
                     also(connection);
                 });
             if (verdict.answered == runs::Runs::Answered::Yes) return true;
@@ -84,7 +118,7 @@ bool AwaitedReplies::Deliver(const std::string& bot_id, const std::string& recei
             continue;
         }
         // Its run has ended without it.
-        database->Write(remove);
+        Remove(*asking);
     }
     return false;
 }

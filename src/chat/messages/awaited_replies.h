@@ -2,7 +2,9 @@
 
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <string>
+#include <vector>
 
 #include "chat/bots/bot.h"
 #include "runs/runs.h"
@@ -10,8 +12,8 @@
 
 namespace chat {
 
-// A node that waits for what somebody writes next to a bot. Only one does so for each chat, and for each person in a
-// group.
+// A node that waits for what somebody writes next to a bot. For each chat, and for each person in a group, there is one
+// open question: further nodes ask theirs when that has an answer, or is over.
 struct WaitForReplyAppInst {
     std::int64_t id = 0;
     std::string project;
@@ -19,17 +21,18 @@ struct WaitForReplyAppInst {
     std::string nodeId;
     std::int64_t index = 0;
     std::int64_t loopIndex = 0;
-    std::string credHash;  // `Bot::id`, or the run whose buttons lead to the node
-    std::string receiver;  // the chat (AwaitedReplies::ReceiverOf), or the node
-    std::string token;     // by which the reply reaches the node
+    std::string credHash;   // `Bot::id`, or the run whose buttons lead to the node
+    std::string receiver;   // the chat (AwaitedReplies::ReceiverOf), or the node
+    std::string token;      // by which the reply reaches the node
+    bool isQueued = false;  // an earlier question is open
     base::Time createAt;
     base::Time updateAt;
 
     static storage::Layout Table();
 };
 BOOST_DESCRIBE_STRUCT(WaitForReplyAppInst, (),
-                      (id, project, executionUid, nodeId, index, loopIndex, credHash, receiver, token, createAt,
-                       updateAt))
+                      (id, project, executionUid, nodeId, index, loopIndex, credHash, receiver, token, isQueued,
+                       createAt, updateAt))
 
 // Replies for which nodes wait. A node stores its row before it asks, so that no reply comes too early, and finds the
 // reply as its `Answer()`.
@@ -42,8 +45,9 @@ public:
         return message.chat.isGroup ? ConversationOf(message) : message.chat.id;
     }
 
-    // Whether this very row is stored. Throws Error while another node waits for the same.
-    bool IsWaiting(const WaitForReplyAppInst& row);
+    // Whether the node of this row may ask. Once its turn comes, it runs again.
+    enum class Turn : std::uint8_t { NotStored, Later, Now };
+    Turn TurnOf(const WaitForReplyAppInst& row);
     // Within the save with which the node begins to wait. The node runs again once that is durable.
     void AddWaitForReplyAppInst(storage::Connection& connection, WaitForReplyAppInst row);
     // Nobody waits any more: the node has its reply, has failed or was cancelled.
@@ -58,6 +62,12 @@ public:
                  const std::function<void(storage::Connection&)>& also);
 
 private:
+    // Those that wait for the same, the oldest first.
+    std::vector<WaitForReplyAppInst> Waiting(const std::string& bot_id, const std::string& receiver);
+    std::optional<WaitForReplyAppInst> FindAsking(const std::string& bot_id, const std::string& receiver);
+    void Remove(const WaitForReplyAppInst& row);
+    bool HasEnded(const WaitForReplyAppInst& row);
+
     storage::Databases& databases_;
     runs::Runs& runs_;
 };

@@ -14,6 +14,7 @@
 #include "chat/commands/bot_commands.h"
 #include "chat/commands/bot_flags.h"
 #include "chat/commands/built_in_answers.h"
+#include "chat/commands/words.h"
 #include "chat/messages/awaited_replies.h"
 #include "chat/messages/message_log.h"
 #include "runs/runs.h"
@@ -33,12 +34,16 @@ bool AsksAgents(const Platform& platform, const ChatMessage& message) {
     return platform.HasCommands() || !message.Words().empty();
 }
 
+// By which an album is marked as handled, beside its pictures.
+std::string AlbumId(const ChatMessage& message) { return "album " + message.album; }
+
 }  // namespace
 
 struct MessageFlow::Turn {
     Platform& platform;
     const Bot& bot;
-    const ChatMessage& message;
+    const ChatMessage& message;  // a picture has the caption of its album
+    const std::string& written;  // the same as it was delivered
 };
 
 void MessageFlow::Receive(Platform& platform, const Bot& bot, const ChatMessage& message) {
@@ -49,12 +54,14 @@ void MessageFlow::Receive(Platform& platform, const Bot& bot, const ChatMessage&
     // The same message may reach two processes at once, and two quick ones must not both start an agent.
     const state::LockHandle held = services_.locks.LockOrThrow(fmt::format("chat#{}#{}", bot.id, message.chat.id));
     if (services_.log.WasHandled(bot.id, message.id)) return;
-    const Turn turn{platform, bot, message};
-    const std::string_view unread = platform.HasCommands() ? message.unread : "";
     try {
-        if (!unread.empty() && message.Words().empty()) return Notify(turn, unread);
-        Handle(turn);
-        if (!unread.empty()) Say(turn, unread);
+        // One of its pictures was the reply to a question, or couldn't be taken.
+        if (!message.album.empty() && services_.log.WasHandled(bot.id, AlbumId(message)))
+            return services_.log.MarkHandled(bot.id, message.id);
+        const ChatMessage captioned = WithAlbumsCaption(platform, message);
+        Handle({platform, bot, captioned, message.data});
+        if (platform.HasCommands() && !message.unread.empty() && !message.IsUnread())
+            Say({platform, bot, message, message.data}, message.unread);
     } catch (const storage::Unavailable&) {
         throw;
     } catch (const storage::DuplicateKey&) {
@@ -62,42 +69,89 @@ void MessageFlow::Receive(Platform& platform, const Bot& bot, const ChatMessage&
     } catch (const base::Error& error) {
         base::log::Error("[{}] nothing can become of the message {}: {} {}", platform.key, message.id, error.what(),
                          error.Cause());
+        if (message.wantsAnswer && !message.saysNothing)
+            Notify({platform, bot, message, message.data}, "notice_run_failed");
     }
 }
 
-void MessageFlow::Handle(const Turn& turn) {
-    const auto& [platform, bot, message] = turn;
-    const auto mark = [&bot = bot, &message = message](storage::Connection& connection) {
-        MessageLog::MarkHandled(connection, bot.id, message.id);
-    };
-    if (!message.isMenuClick && services_.replies.Deliver(message, mark)) return;
+// Only one picture of an album has its caption, which is for all of them.
+ChatMessage MessageFlow::WithAlbumsCaption(const Platform& platform, ChatMessage message) const {
+    if (message.album.empty() || !message.caption.empty()) return message;
+    const auto last = services_.log.LastOf(message);
+    if (!last || last->msg.empty()) return message;
+    const ChatMessage before = platform.Read(message.chat.bot, json::To<json::Object>(json::Parse(last->msg)));
+    if (before.album != message.album || before.caption.empty()) return message;
+    message.caption = before.caption;
+    message.data = json::Text(platform.WithCaption(json::To<json::Object>(json::Parse(message.data)), message.caption));
+    return message;
+}
 
+// First comes what the message is, then who waits for it, and last what starts by it.
+void MessageFlow::Handle(const Turn& turn) {
+    const auto& [platform, bot, message, written] = turn;
     const std::vector<ChatBot> commands = services_.commands.OfBot(platform.key, bot.id);
     const bool knows_built_ins = bot.Help().enableBuiltinCmd;
     const Wish wish = FindCommand(commands, knows_built_ins, message.Words());
+    if (!message.isMenuClick && !wish.IsCommand() && Reply(turn)) return;
+
     const bool can_start = !message.isMenuClick && (!message.Words().empty() || platform.TakesAnyKind());
     if (can_start && !wish.isBuiltIn && (!wish.command || wish.command->keyword == kAnyText))
         if (const ChatBot* const asking = FindAsking(turn, commands)) return Start(turn, *asking);
     if (wish.command && can_start && wish.command->enabled && NeedsHelp(message.Words(), *wish.command))
         return AnswerBuiltIn(turn, {.word = "/man", .argument = wish.command->keyword}, commands);
-    if (wish.command && can_start) return Start(turn, *wish.command);
+    // Whoever presses "/start" while a question is open has no use for a second one.
+    const bool is_greeting = wish.isBuiltIn && wish.command && services_.replies.IsAsked(message);
+    if (wish.command && can_start && !is_greeting) return Start(turn, *wish.command);
     if (wish.isBuiltIn && knows_built_ins) return AnswerBuiltIn(turn, wish, commands);
-    if (message.isSpoken && services_.replies.IsAsked(message)) return Notify(turn, "notice_voice_unheard");
     base::log::Debug("[{}] no command of the bot {} fits the message {}", platform.key, bot.credentialId, message.id);
-    if (message.wantsAnswer) Notify(turn, "notice_invalid_command");
+    const bool is_said = !message.Words().empty() && !message.Words().starts_with('/');
+    if (is_said && message.wantsAnswer && knows_built_ins) return AnswerBuiltIn(turn, {.word = "/help"}, commands);
+    SayUnknown(turn);
+}
+
+// Whether the message was for a node that waits for this person's reply. Only words are one.
+bool MessageFlow::Reply(const Turn& turn) {
+    const ChatMessage& message = turn.message;
+    if (!message.Words().empty())
+        return services_.replies.Deliver(message,
+                                         [&turn](storage::Connection& connection) { MarkHandled(connection, turn); });
+    if (!services_.replies.IsAsked(message)) return false;
+    if (!message.saysNothing) Notify(turn, message.unread.empty() ? "notice_answer_unwritten" : message.unread);
+    return true;
+}
+
+// Nothing starts by the message.
+void MessageFlow::SayUnknown(const Turn& turn) {
+    const ChatMessage& message = turn.message;
+    if (!message.wantsAnswer || message.saysNothing) return;
+    const std::vector<std::string_view> words = WordsOf(message.Words());
+    const std::string_view word = words.empty() ? "" : CommandWord(words.front());
+    if (word == "/start" || word == "/help") Notify(turn, kGreeting);
+    else if (!message.Words().empty()) Notify(turn, "notice_invalid_command");
+    else Notify(turn, message.unread.empty() ? "notice_kind_unread" : message.unread);
 }
 
 void MessageFlow::AnswerBuiltIn(const Turn& turn, const Wish& wish, const std::vector<ChatBot>& commands) {
     const BuiltInAnswers::Answer answer = services_.builtIns.To(wish, turn.platform, turn.message, commands);
-    services_.log.MarkHandled(turn.bot.id, turn.message.id);
+    MarkHandled(turn);
     services_.answers.Answer(turn.bot, "answer " + wish.word,
                              [&platform = turn.platform, message = turn.message, answer] {
                                  platform.Help(message, answer.title, answer.text);
                              });
 }
 
+void MessageFlow::MarkHandled(storage::Connection& connection, const Turn& turn) {
+    const ChatMessage& message = turn.message;
+    MessageLog::MarkHandled(connection, turn.bot.id, message.id);
+    if (!message.album.empty()) MessageLog::MarkHandled(connection, turn.bot.id, AlbumId(message));
+}
+
+void MessageFlow::MarkHandled(const Turn& turn) {
+    services_.databases.Main().Write([&](storage::Connection& connection) { MarkHandled(connection, turn); });
+}
+
 void MessageFlow::Notify(const Turn& turn, std::string_view key) {
-    services_.log.MarkHandled(turn.bot.id, turn.message.id);
+    MarkHandled(turn);
     Say(turn, key);
 }
 
@@ -109,7 +163,7 @@ void MessageFlow::Say(const Turn& turn, std::string_view key) {
 }
 
 void MessageFlow::Start(const Turn& turn, const ChatBot& command) {
-    const auto& [platform, bot, message] = turn;
+    const auto& [platform, bot, message, written] = turn;
     const auto workflow = services_.workflows.GetWorkflow(command.workflowId);
     if (!workflow || !workflow->enabled) return Notify(turn, "notice_command_not_enable");
     if (!platform.Permits(bot.project, json::To<std::vector<std::string>>(json::Parse(command.targets)),
@@ -117,34 +171,33 @@ void MessageFlow::Start(const Turn& turn, const ChatBot& command) {
         base::log::Info("[{}] {} may not use the command {}", platform.key, message.sender, command.id);
         return Notify(turn, "notice_no_permission");
     }
+    TelegramMsg row{.workflowId = command.workflowId,
+                    .updateId = message.updateId,
+                    .msgtype = command.msgType,
+                    .msg = message.data,
+                    .date = message.date,
+                    .userId = message.sender,
+                    .userFirstName = message.senderName,
+                    .chatId = message.chat.id,
+                    .botId = bot.id};
     if (AsksAgents(platform, message) && services_.agents.AreIn(*workflow)) {
-        if (IsBuiltInWord(message.Words()) && platform.HasCommands()) return;  // which this bot doesn't answer
-        if (message.saysNothing) {
-            // Groups have other listeners.
-            if (message.isSpoken && !message.chat.isGroup) Notify(turn, "notice_voice_unheard");
-            return;
-        }
+        if (message.saysNothing) return;
+        if (message.IsUnread() || (IsBuiltInWord(message.Words()) && platform.HasCommands())) return SayUnknown(turn);
+        row.msg = written;  // its pictures are one question, with one caption
+        if (services_.log.Join(command.project, row, message.id)) return;
         if (IsThinking(turn, command)) return Notify(turn, "notice_agent_thinking_wait");
         if (const auto refusal = platform.RefusalOf(message); !refusal.empty()) return Notify(turn, refusal);
+        row.takesMore = message.mayHaveMore;
     }
-    const auto store = [&, &bot = bot, &message = message](storage::Connection& connection,
-                                                           const std::string& started) {
-        MessageLog::MarkHandled(connection, bot.id, message.id);
-        MessageLog::AddTelegramMsg(connection, {.executionUid = started,
-                                                .workflowId = command.workflowId,
-                                                .updateId = message.updateId,
-                                                .msgtype = command.msgType,
-                                                .msg = message.data,
-                                                .date = message.date,
-                                                .userId = message.sender,
-                                                .userFirstName = message.senderName,
-                                                .chatId = message.chat.id,
-                                                .botId = bot.id});
+    const auto store = [&, &id = message.id](storage::Connection& connection, const std::string& started) {
+        MessageLog::MarkHandled(connection, row.botId, id);
+        row.executionUid = started;
+        MessageLog::AddTelegramMsg(connection, row);
     };
     const std::string uid =
         services_.runs.CreateExecution({.kind = runs::StartKind::Outside,
                                         .workflow = runs::StoredWorkflow(*workflow),
-                                        .data = message.data,
+                                        .data = row.msg,
                                         .executor = message.sender,
                                         .byStranger = !platform.IsMember(workflow->project, message.sender),
                                         .extraWrite = store,
@@ -157,11 +210,8 @@ void MessageFlow::Start(const Turn& turn, const ChatBot& command) {
 bool MessageFlow::IsThinking(const Turn& turn, const ChatBot& command) const {
     const auto last = services_.log.LastOf(command.project, turn.message, command.workflowId);
     if (!last || !services_.agents.AreThinking(command.project, last->executionUid, last->createAt)) return false;
-    if (last->msg.empty()) return true;
-    const ChatMessage asked = turn.platform.Read(turn.bot, json::To<json::Object>(json::Parse(last->msg)));
-    // Nobody can wait between the pictures that he sends together.
-    const std::string& album = turn.message.album;
-    return AsksAgents(turn.platform, asked) && (album.empty() || asked.album != album);
+    return last->msg.empty() ||
+           AsksAgents(turn.platform, turn.platform.Read(turn.bot, json::To<json::Object>(json::Parse(last->msg))));
 }
 
 // The command whose agent has asked this person something: what he writes next is the answer, though no command fits

@@ -62,6 +62,9 @@ private:
     struct Turn;
 
     void Handle(const Turn& turn);
+    bool Reply(const Turn& turn);
+    void SayUnknown(const Turn& turn);
+    ChatMessage WithAlbumsCaption(const Platform& platform, ChatMessage message) const;
     void AnswerBuiltIn(const Turn& turn, const Wish& wish, const std::vector<ChatBot>& commands);
     void Start(const Turn& turn, const ChatBot& command);
     bool IsThinking(const Turn& turn, const ChatBot& command) const;
@@ -69,6 +72,9 @@ private:
     // Answers by a text, with which the message is dealt with.
     void Notify(const Turn& turn, std::string_view key);
     void Say(const Turn& turn, std::string_view key);
+    // Also for the rest of its album.
+    static void MarkHandled(storage::Connection& connection, const Turn& turn);
+    void MarkHandled(const Turn& turn);
 
     const Services services_;
 };

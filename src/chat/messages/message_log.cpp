@@ -51,6 +51,35 @@ void MessageLog::AddTelegramMsg(storage::Connection& connection, TelegramMsg mes
     connection.Insert(message);
 }
 
+bool MessageLog::Join(const std::string& project, const TelegramMsg& message, const std::string& message_id) {
+    return databases_.OfProject(project).Write([&](storage::Connection& connection) {
+        const auto first = connection.Find<TelegramMsg>(
+            "where bot_id=? and user_id=? and chat_id=? and workflow_id=? and takes_more=? order by id desc limit 1",
+            message.botId, message.userId, message.chatId, message.workflowId, true);
+        // The run may have closed it meanwhile.
+        if (!first ||
+            connection.Update<TelegramMsg>("takes_more=? where id=? and takes_more=?", true, first->id, true) == 0)
+            return false;
+        MarkHandled(connection, message.botId, message_id);
+        TelegramMsg row = message;
+        row.executionUid = first->executionUid;
+        AddTelegramMsg(connection, std::move(row));
+        return true;
+    });
+}
+
+std::vector<TelegramMsg> MessageLog::QuestionOf(const std::string& project, const std::string& execution_uid) {
+    return databases_.OfProject(project).Read([&](storage::Connection& connection) {
+        return connection.Select<TelegramMsg>("where execution_uid=? order by id", execution_uid);
+    });
+}
+
+void MessageLog::Close(const std::string& project, const std::string& execution_uid) {
+    databases_.OfProject(project).Write([&](storage::Connection& connection) {
+        connection.Update<TelegramMsg>("takes_more=? where execution_uid=?", false, execution_uid);
+    });
+}
+
 void MessageLog::MarkFirstMessages() {
     for (storage::Database* database : databases_.All())
         database->Write([](storage::Connection& connection) {
@@ -72,6 +101,18 @@ std::optional<TelegramMsg> MessageLog::LastOf(const std::string& project, const 
     });
 }
 
+std::optional<TelegramMsg> MessageLog::LastOf(const ChatMessage& message) {
+    std::optional<TelegramMsg> last;
+    for (storage::Database* database : databases_.All()) {
+        auto found = database->Read([&](storage::Connection& connection) {
+            return connection.Find<TelegramMsg>("where bot_id=? and user_id=? and chat_id=? order by id desc limit 1",
+                                                message.chat.bot.id, message.sender, message.chat.id);
+        });
+        if (found && (!last || found->createAt > last->createAt)) last = std::move(found);
+    }
+    return last;
+}
+
 std::vector<std::string> MessageLog::OpenRunsOf(const std::string& project, const ChatMessage& message) {
     return databases_.OfProject(project).Read([&](storage::Connection& connection) {
         std::vector<std::string> uids;
@@ -83,7 +124,9 @@ std::vector<std::string> MessageLog::OpenRunsOf(const std::string& project, cons
                                               "order by id",
                                               values);
              rows->Next();)
-            uids.push_back(rows->Text(0));
+            // The pictures of an album may have started one run.
+            if (std::string uid = rows->Text(0); std::ranges::find(uids, uid) == uids.end())
+                uids.push_back(std::move(uid));
         return uids;
     });
 }

@@ -24,8 +24,9 @@ struct TelegramMsg {
     std::string userFirstName;
     std::string chatId;
     std::string botId;
-    std::string day;       // when it came, "2025-03-01", by the server's clock
-    bool isFirst = false;  // of this person to this bot: figures count people by it
+    std::string day;         // when it came, "2025-03-01", by the server's clock
+    bool isFirst = false;    // of this person to this bot: figures count people by it
+    bool takesMore = false;  // what the person sends now belongs to the same question
     base::Time createAt;
     base::Time updateAt;
 
@@ -33,7 +34,7 @@ struct TelegramMsg {
 };
 BOOST_DESCRIBE_STRUCT(TelegramMsg, (),
                       (id, executionUid, workflowId, updateId, msgtype, msg, date, userId, userFirstName, chatId, botId,
-                       day, isFirst, createAt, updateAt))
+                       day, isFirst, takesMore, createAt, updateAt))
 
 // A message that needs nothing more when its platform delivers it again.
 struct HandledMessage {
@@ -58,12 +59,19 @@ public:
     void MarkHandled(const std::string& bot_id, const std::string& message_id);
     // Without a day, it has come today.
     static void AddTelegramMsg(storage::Connection& connection, TelegramMsg message);
+    // Adds a message to the question of the same person to the same workflow that takes more. False when none does.
+    bool Join(const std::string& project, const TelegramMsg& message, const std::string& message_id);
+    // The messages of one question, the oldest first. None joins it any more after `Close`.
+    std::vector<TelegramMsg> QuestionOf(const std::string& project, const std::string& execution_uid);
+    void Close(const std::string& project, const std::string& execution_uid);
     // Finds the first messages among rows of a version that didn't mark them.
     void MarkFirstMessages();
 
     // The last message there by which this person has started a workflow of the project, or (if one is given) this one.
     std::optional<TelegramMsg> LastOf(const std::string& project, const ChatMessage& message,
                                       std::int64_t workflow_id = 0);
+    // The last one in any project.
+    std::optional<TelegramMsg> LastOf(const ChatMessage& message);
     // The runs that this person's latest messages there have started and that are still open, in the order of these.
     std::vector<std::string> OpenRunsOf(const std::string& project, const ChatMessage& message);
     // Forgets the marks of messages that no platform delivers any more.

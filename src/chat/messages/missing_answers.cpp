@@ -77,11 +77,11 @@ void MissingAnswers::Closed(runs::Run& run) {
     if (!origin) return;
     const ChatMessage& message = origin->message;
     // Behind a sticker, or the news that somebody has joined a group or opened the chat, nobody waits.
-    const bool is_unheard = message.isSpoken && was_silent;
-    if (!is_unheard && message.saysNothing) return;
+    if (message.saysNothing) return;
+    const bool is_unread = origin->platform.HasCommands() && message.IsUnread() && was_silent;
     // In groups, others may be meant, and a model may keep silent on purpose.
-    if (message.chat.isGroup && (is_unheard || !has_failed)) return;
-    if (is_unheard) notice = "notice_voice_unheard";
+    if (message.chat.isGroup && (is_unread ? !message.wantsAnswer : !has_failed)) return;
+    if (is_unread) notice = message.unread;
     else if (!has_failed) notice = "notice_agent_failed";
     if (!chats_.HasAnswered(run)) Tell(run, notice);
 }

@@ -7,6 +7,7 @@
 #include "agents/places/chat_folders.h"
 #include "base/log/log.h"
 #include "chat/bots/bots.h"
+#include "chat/bots/called_runs.h"
 #include "chat/bots/chat_texts.h"
 #include "chat/messages/message_log.h"
 #include "chat/official_accounts/official_account_message.h"
@@ -34,6 +35,19 @@ std::optional<runs::InstanceKey> UnsentOf(const runs::Run& run) {
     return std::nullopt;
 }
 
+// Also in the runs that it has called.
+bool HasModelAtWork(runs::RunReader& reader, const runs::Run& run) {
+    {
+        const std::lock_guard lock(run.mutex);
+        for (const runs::Instance& each : run.Instances()) {
+            const workflows::NodeType& type = *run.NodeOf(each).type;
+            if (type.converses && type.pool == "models" && !runs::IsFinal(each.status)) return true;
+        }
+    }
+    return std::ranges::any_of(CalledRuns(reader, run),
+                               [&](const runs::RunPtr& called) { return HasModelAtWork(reader, *called); });
+}
+
 }  // namespace
 
 std::optional<RunChats::Origin> RunChats::OriginOf(const runs::Run& run) const {
@@ -57,10 +71,19 @@ std::optional<RunChats::Origin> RunChats::OriginOf(const runs::Run& run) const {
     }
 }
 
-void RunChats::NoteAnswer(const runs::Run& run, std::string_view receiver) try {
+bool RunChats::HasBegunWith(const runs::Run& run, std::string_view receiver) const {
     const std::optional<Origin> origin = OriginOf(run);
-    if (origin && (receiver == origin->message.chat.id || receiver == origin->message.sender))
-        cache_.SetCacheValue(AnswerKey(run), "1", kAnswerSeconds);
+    return origin && (receiver == origin->message.chat.id || receiver == origin->message.sender);
+}
+
+void RunChats::NoteReply(const runs::Run& run, std::string_view receiver) try {
+    if (HasBegunWith(run, receiver)) cache_.DeleteCacheValue(AnswerKey(run));
+} catch (const base::Error& error) {
+    base::log::Debug("can't note that {} has a reply: {}", run.Uid(), error.what());
+}
+
+void RunChats::NoteAnswer(const runs::Run& run, std::string_view receiver) try {
+    if (HasBegunWith(run, receiver)) cache_.SetCacheValue(AnswerKey(run), "1", kAnswerSeconds);
 } catch (const base::Error& error) {
     base::log::Debug("can't note that {} has answered: {}", run.Uid(), error.what());
 }
@@ -79,16 +102,35 @@ std::optional<runs::InstanceKey> RunChats::FindUnsentAfter(const runs::Run& run)
     return FindUnsent(run, false);
 }
 
-std::optional<runs::InstanceKey> RunChats::FindUnsent(const runs::Run& run, bool is_earlier) const try {
+std::vector<runs::RunPtr> RunChats::OthersOf(const runs::Run& run, bool is_earlier) const {
     const std::optional<Origin> origin = OriginOf(run);
-    if (!origin) return std::nullopt;
+    if (!origin) return {};
     const std::string& project = run.Record().project;
     const std::vector<std::string> open = log_.OpenRunsOf(project, origin->message);
     const auto own = std::ranges::find(open, run.Uid());
-    if (own == open.end()) return std::nullopt;  // a repetition answers no question of its own
+    if (own == open.end()) return {};  // a repetition answers no question of its own
+    std::vector<runs::RunPtr> others;
     for (const std::string& uid : is_earlier ? std::vector(open.begin(), own) : std::vector(own + 1, open.end()))
-        if (const runs::RunPtr other = runs_.Reader().Load(project, uid))
-            if (auto unsent = UnsentOf(*other)) return unsent;
+        if (runs::RunPtr other = runs_.Reader().Load(project, uid)) others.push_back(std::move(other));
+    return others;
+}
+
+bool RunChats::HasModelBefore(const runs::Run& run) const try {
+    if (run.link) {
+        const runs::RunPtr caller = runs_.Reader().Load(run.Record().project, run.link->pUid);
+        return caller && HasModelBefore(*caller);
+    }
+    return std::ranges::any_of(OthersOf(run, true), [&](const runs::RunPtr& other) {
+        return other->Record().workflowId == run.Record().workflowId && HasModelAtWork(runs_.Reader(), *other);
+    });
+} catch (const base::Error& error) {
+    base::log::Debug("can't tell which model is asked beside {}: {}", run.Uid(), error.what());
+    return false;
+}
+
+std::optional<runs::InstanceKey> RunChats::FindUnsent(const runs::Run& run, bool is_earlier) const try {
+    for (const runs::RunPtr& other : OthersOf(run, is_earlier))
+        if (auto unsent = UnsentOf(*other)) return unsent;
     return std::nullopt;
 } catch (const base::Error& error) {
     base::log::Debug("can't tell who else answers beside {}: {}", run.Uid(), error.what());
@@ -103,9 +145,11 @@ std::unique_ptr<agents::BotChat> RunChats::Of(const runs::Run& run, const std::s
 std::optional<std::string> RunChats::AnswerToNoWords(const runs::Run& run) {
     std::string_view unread;
     if (const std::optional<Origin> origin = OriginOf(run)) {
-        if (origin->message.saysNothing) return "";
-        if (origin->platform.HasCommands()) return std::nullopt;
-        unread = origin->message.unread;
+        const ChatMessage& message = origin->message;
+        if (message.saysNothing) return "";
+        // Where words start workflows, the bot itself tells what it can't take (MissingAnswers).
+        if (origin->platform.HasCommands()) return message.IsUnread() ? std::optional<std::string>("") : std::nullopt;
+        unread = message.unread;
     } else if (run.link) {
         const runs::RunPtr caller = runs_.Reader().Load(run.Record().project, run.link->pUid);
         return caller ? AnswerToNoWords(*caller) : std::nullopt;

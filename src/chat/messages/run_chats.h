@@ -58,6 +58,8 @@ public:
     // Whatever writes to people in a run notes it here: where this is the chat or the person whose message has started
     // the run, that one has an answer.
     void NoteAnswer(const runs::Run& run, std::string_view receiver);
+    // The same where somebody has answered a question there: from then on he waits anew.
+    void NoteReply(const runs::Run& run, std::string_view receiver);
     // A crash may make it forget.
     bool HasAnswered(const runs::Run& run);
 
@@ -68,6 +70,10 @@ public:
     std::optional<runs::InstanceKey> FindUnsentBefore(const runs::Run& run) const;
     std::optional<runs::InstanceKey> FindUnsentAfter(const runs::Run& run) const;
 
+    // Whether an earlier question of the same person to the same workflow is with a language model. A later one waits
+    // for its answer, as the model would give it out of turn. Nobody knows this of runs on "fast".
+    bool HasModelBefore(const runs::Run& run) const override;
+
     // With what an agent starts this kind of workflow, as its tool, for somebody who is no member of the project. That
     // one may have talked it into naming somebody else as a message's sender: a bot's workflow gets what he has written
     // himself, with the text that the agent has chosen. Throws Error where he has written none at that platform.
@@ -75,11 +81,14 @@ public:
                                const std::string& data) const;
 
 private:
+    // Whether the message that has started this run came from there.
+    bool HasBegunWith(const runs::Run& run, std::string_view receiver) const;
     // Of the message that has started this run, or the one that has called it.
     std::optional<Origin> OriginBehind(const runs::Run& run) const;
     // Follows so many runs that others only claim to come from.
     std::optional<agents::ConversationKey> ConversationOf(const runs::Run& run, int callers);
-    // Of the open runs in the conversation, in the order of the questions, those before this one or behind it.
+    // The open runs in the conversation, in the order of the questions, before this one or behind it.
+    std::vector<std::shared_ptr<runs::Run>> OthersOf(const runs::Run& run, bool is_earlier) const;
     std::optional<runs::InstanceKey> FindUnsent(const runs::Run& run, bool is_earlier) const;
     // Official accounts start workflows of any kind, with nothing but the text.
     std::optional<WeiXinOfficialAccountMsg> OfficialMessageOf(const runs::Run& run) const;

@@ -38,8 +38,29 @@ constexpr auto kWebhookCheck = 1h;
 // Of a bot that is asked for the first time, only what comes from now on counts.
 constexpr std::int64_t kNewest = std::numeric_limits<std::int64_t>::max();
 
-// What agents can deal with. Voice notes and stickers are none of it.
-constexpr std::string_view kKinds[] = {"text", "photo", "document", "video", "audio"};
+// What agents can deal with, and of what else they say that they can't. All others, such as stickers, say nothing.
+constexpr std::string_view kKinds[] = {"text", "photo", "document", "video", "audio", "location"};
+constexpr std::pair<std::string_view, std::string_view> kUnreadKinds[] = {
+    {"voice", "notice_voice_unheard"},   {"video_note", "notice_voice_unheard"}, {"contact", "notice_kind_unread"},
+    {"poll", "notice_kind_unread"},      {"checklist", "notice_kind_unread"},    {"story", "notice_kind_unread"},
+    {"paid_media", "notice_kind_unread"}};
+
+std::string_view UnreadOf(const json::Object& message) {
+    const auto* const kind =
+        std::ranges::find_if(kUnreadKinds, [&](const auto& each) { return message.contains(each.first); });
+    return kind == std::end(kUnreadKinds) ? "" : kind->second;
+}
+
+// A place has a name and an address, or only coordinates.
+std::string TextOf(const json::Object& message) {
+    if (std::string text = TextIn(&message, "text"); !text.empty()) return text;
+    if (const json::Object* const venue = ObjectIn(message, "venue"))
+        return fmt::format("{}, {}", TextIn(venue, "title"), TextIn(venue, "address"));
+    const json::Object* const place = ObjectIn(message, "location");
+    if (!place || !place->contains("latitude") || !place->contains("longitude")) return "";
+    return fmt::format("{:.6f}, {:.6f}", json::To<double>(place->at("latitude")),
+                       json::To<double>(place->at("longitude")));
+}
 
 const json::Object& MessageOf(const json::Object& update) {
     const json::Object* const message = ObjectIn(update, "message");
@@ -47,11 +68,13 @@ const json::Object& MessageOf(const json::Object& update) {
     return *message;
 }
 
-// Marks that stand for themselves get longer, up to twice as long.
-std::vector<std::string> PiecesOf(const std::string& markdown) {
-    std::vector<std::string> pieces = Split(markdown);
-    const auto fits = [](const std::string& piece) { return ToTelegramMarkdown(piece).size() <= kMaxText; };
-    return std::ranges::all_of(pieces, fits) ? pieces : Split(markdown, kMaxText / 2);
+// Whether somebody in a group means this bot: he answers it, or names it behind his command.
+bool Addresses(const json::Object& message, const Bot& bot) {
+    const json::Object* const answered = ObjectIn(message, "reply_to_message");
+    const std::int64_t author = NumberIn(answered ? ObjectIn(*answered, "from") : nullptr, "id");
+    const std::string text = TextIn(&message, "text");
+    return (author != 0 && TokenOf(bot).starts_with(std::to_string(author) + ":")) ||
+           (text.starts_with('/') && text.find('@') < text.find_first_of(" \t\r\n"));
 }
 
 }  // namespace
@@ -214,20 +237,24 @@ ChatMessage TelegramBots::Read(const Bot& bot, const json::Object& update) const
     const std::int64_t chat = NumberIn(ObjectIn(message, "chat"), "id");
     const std::int64_t number = NumberIn(&update, "update_id");
     const std::int64_t date = NumberIn(&message, "date");
+    const std::string_view unread = UnreadOf(message);
     return {
         .id = std::to_string(number),
         // In a group, people see by the reply who is meant.
         .chat = {bot, std::to_string(chat), chat < 0 ? std::to_string(NumberIn(&message, "message_id")) : "", chat < 0},
         .sender = std::to_string(NumberIn(from, "id")),
         .senderName = TextIn(from, "username"),
-        .text = TextIn(&message, "text"),
+        .text = TextOf(message),
         .caption = TextIn(&message, "caption"),
         .album = TextIn(&message, "media_group_id"),
-        .saysNothing = std::ranges::none_of(kKinds, [&](std::string_view kind) { return message.contains(kind); }),
-        .isSpoken = message.contains("voice") || message.contains("video_note"),
+        .mayHaveMore = message.contains("media_group_id"),
+        .saysNothing = unread.empty() &&
+                       std::ranges::none_of(kKinds, [&](std::string_view kind) { return message.contains(kind); }),
+        .unread = unread,
         .sentAt = base::Time(std::chrono::seconds(date)),
         .date = date,
         .updateId = number,
+        .wantsAnswer = chat >= 0 || Addresses(message, bot),
         .data = json::Text(update)};
 }
 
@@ -236,10 +263,15 @@ json::Object TelegramBots::WithText(json::Object data, const std::string& text) 
     return data;
 }
 
+json::Object TelegramBots::WithCaption(json::Object data, const std::string& caption) const {
+    data["message"].as_object()["caption"] = caption;
+    return data;
+}
+
 ai::BotAppResponseData TelegramBots::Describe(const Bot& bot, const json::Object& update, const std::string&) {
     const json::Object& message = MessageOf(update);
     const json::Object* const from = ObjectIn(message, "from");
-    ai::BotAppResponseData output{.command = TextIn(&message, "text"),
+    ai::BotAppResponseData output{.command = TextOf(message),
                                   .message = {.type = "text"},
                                   .from = {std::to_string(NumberIn(from, "id")), TextIn(from, "username"), "private"},
                                   .origin = json::Text(update)};
@@ -281,13 +313,23 @@ bool TelegramBots::IsMember(const std::string& project, const std::string& sende
     return services_.projects.HasWriterOnTelegram(project, sender);
 }
 
-void TelegramBots::Say(const Chat& chat, const std::string&, const std::string& markdown, const std::stop_token& stop) {
-    for (const std::string& piece : PiecesOf(markdown))
-        services_.client.SendMarkdown(TokenOf(chat.bot), chat.id, piece, stop, chat.replyTo);
+// Marks that stand for themselves get longer, up to twice as long.
+std::vector<std::string> TelegramBots::PiecesOf(const std::string& markdown) const {
+    const auto fits = [](const std::string& piece) { return Telegram::Fits(ToTelegramMarkdown(piece)); };
+    if (!markdown.empty() && fits(markdown)) return {markdown};
+    std::vector<std::string> pieces = Split(markdown);
+    return std::ranges::all_of(pieces, fits) ? pieces : Split(markdown, kMaxText / 2);
+}
+
+void TelegramBots::SayPiece(const Chat& chat, const std::string&, const std::string& piece,
+                            const std::stop_token& stop) {
+    services_.client.SendMarkdown(TokenOf(chat.bot), chat.id, piece, stop, chat.replyTo);
 }
 
 void TelegramBots::SendFile(const Chat& chat, const base::NamedFile& file) {
-    services_.client.SendFile(TokenOf(chat.bot), chat.id, file, {{"caption", file.name}});
+    json::Object more = Telegram::ReplyTo(chat.replyTo);
+    more["caption"] = file.name;
+    services_.client.SendFile(TokenOf(chat.bot), chat.id, file, more);
 }
 
 // Whoever asks in a group gets the answer in private, unless he has never written to the bot there, or has blocked it.
@@ -305,9 +347,9 @@ void TelegramBots::Help(const ChatMessage& message, const std::string&, const st
         say({{"chat_id", message.sender}});
     } catch (const Refusal& refusal) {
         if (!message.chat.isGroup || refusal.Status() != 403) throw;
-        say({{"chat_id", message.chat.id},
-             {"reply_to_message_id", json::Parse(message.chat.replyTo)},
-             {"allow_sending_without_reply", true}});
+        json::Object group = Telegram::ReplyTo(message.chat.replyTo);
+        group["chat_id"] = message.chat.id;
+        say(group);
     }
 }
 

@@ -52,13 +52,15 @@ public:
 
     ChatMessage Read(const Bot& bot, const json::Object& update) const override;
     json::Object WithText(json::Object data, const std::string& text) const override;
+    json::Object WithCaption(json::Object data, const std::string& caption) const override;
     ai::BotAppResponseData Describe(const Bot& bot, const json::Object& update, const std::string& command) override;
     bool Permits(const std::string& project, const std::vector<std::string>& users,
                  const std::string& sender) const override;
     bool IsMember(const std::string& project, const std::string& sender) const override;
 
-    void Say(const Chat& chat, const std::string& title, const std::string& markdown,
-             const std::stop_token& stop) override;
+    std::vector<std::string> PiecesOf(const std::string& markdown) const override;
+    void SayPiece(const Chat& chat, const std::string& title, const std::string& piece,
+                  const std::stop_token& stop) override;
     void SendFile(const Chat& chat, const base::NamedFile& file) override;
     void Help(const ChatMessage& message, const std::string& title, const std::string& text) override;
     std::string Escape(std::string_view text) const override { return EscapeHtml(text); }

@@ -33,6 +33,7 @@ constexpr std::string_view kRespond = "aibot_respond_msg";
 constexpr std::string_view kWelcome = "aibot_respond_welcome_msg";
 constexpr std::string_view kSend = "aibot_send_msg";
 
+constexpr std::size_t kMaxAiBotText = 20480;  // bytes of one message
 constexpr std::size_t kMaxFile = 20 << 20;
 constexpr std::size_t kChunk = 512 << 10;
 
@@ -186,6 +187,7 @@ ChatMessage WecomAiBots::Read(const Bot& bot, const json::Object& data) const {
             .text = text,
             .unread = UnreadOf(TextIn(&data, "msgtype"), text),
             .date = std::chrono::duration_cast<std::chrono::seconds>(base::Now().time_since_epoch()).count(),
+            .wantsAnswer = true,  // in a group, only those that mention the bot get here
             .data = json::Text(data)};
 }
 
@@ -237,13 +239,16 @@ json::Object WecomAiBots::Request(const Bot& bot, std::string_view command, json
     return std::move(answer.body);
 }
 
-void WecomAiBots::Say(const Chat& chat, const std::string&, const std::string& markdown, const std::stop_token& stop) {
-    for (const std::string& piece : Split(markdown, kMaxAiBotText)) {
-        json::Object message = Markdown(piece);
-        if (Respond(chat, kRespond, message, kPatience, stop)) continue;
-        message["chatid"] = chat.id;
-        Request(chat.bot, kSend, std::move(message), stop);
-    }
+std::vector<std::string> WecomAiBots::PiecesOf(const std::string& markdown) const {
+    return Split(markdown, kMaxAiBotText);
+}
+
+void WecomAiBots::SayPiece(const Chat& chat, const std::string&, const std::string& piece,
+                           const std::stop_token& stop) {
+    json::Object message = Markdown(piece);
+    if (Respond(chat, kRespond, message, kPatience, stop)) return;
+    message["chatid"] = chat.id;
+    Request(chat.bot, kSend, std::move(message), stop);
 }
 
 bool WecomAiBots::ReplyStream(const Chat& chat, const std::string& stream_id, const std::string& markdown, bool is_last,

@@ -1,6 +1,7 @@
 #include "accounts/accounts.h"
 #include "accounts/credentials/credentials.h"
 #include "agents/bundle.h"
+#include "agents/hosts/bot_chat.h"
 #include "ai/models/llm_settings.h"
 #include "ai/models/window.h"
 #include "nodes/ai/memory.h"
@@ -10,10 +11,15 @@
 namespace nodes {
 namespace {
 
-constexpr std::chrono::seconds kSummaryTime{120};
+using namespace std::chrono_literals;
 
-// Asks a language model, which may remember what was said here before.
-class Llm final : public ModelApp {
+constexpr auto kSummaryTime = 120s;
+// So long a question waits for those that the same person has asked before.
+constexpr auto kMaxTurn = 2min;
+constexpr auto kLookAgain = 500ms;
+
+// Asks a language model, which may remember what was said here before. In a chat, it takes the questions in turn.
+class Llm final : public ModelApp, engine::Waits {
 public:
     Llm(const engine::NodeSetup& setup, accounts::Accounts& accounts, const config::Catalogues& catalogues,
         ai::Bundle& ai, agents::Bundle& agents)
@@ -21,14 +27,21 @@ public:
           credential_(accounts.credentials.Need<ai::LLMApiKey>(Execution().Record().project, "llm-apikey",
                                                                Settings().Integer("cred"), App().name)),
           input_(Settings().Trimmed("input")),
+          chats_(agents.botChats),
           memory_({ai, accounts.languages, catalogues, agents.botChats}, Execution(), App().instId, Settings(),
                   Execution().Record().user, credential_.product) {}
+
+    static constexpr std::nullptr_t Cancelled = nullptr;
 
     engine::Outcome Run() override {
         if (input_.empty()) {
             if (const auto answer = memory_.AnswerToNoWords())
                 return Done({{"content", *answer}, {"history", json::Array()}});
             return Fail("input is required", base::Because("empty").At("input"));
+        }
+        if (!TimedOut() && chats_ && chats_->HasModelBefore(Execution())) {
+            const base::Time now = base::Now();
+            return Wait(nullptr, Instance().deadline.IsSet() ? base::Time() : now + kMaxTurn).AgainAt(now + kLookAgain);
         }
         ai::Request request{.project = Execution().Record().project,
                             .provider = credential_.product,
@@ -76,6 +89,7 @@ private:
 
     const ai::LLMApiKey credential_;
     const std::string input_;
+    const agents::BotChats* const chats_;
     Memory memory_;
 };
 

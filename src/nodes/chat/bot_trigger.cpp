@@ -1,7 +1,10 @@
+#include <ranges>
+
 #include "chat/bots/bots.h"
 #include "chat/bots/chat_texts.h"
 #include "chat/bundle.h"
 #include "chat/commands/bot_flags.h"
+#include "chat/messages/message_log.h"
 #include "chat/messages/run_chats.h"
 #include "engine/node.h"
 #include "nodes/nodes.h"
@@ -11,16 +14,24 @@
 namespace nodes {
 namespace {
 
-// Gives what somebody has written to a bot.
-class BotTrigger final : public engine::BaseApp {
+using namespace std::chrono_literals;
+
+// So long after a picture the next one of an album may come.
+constexpr auto kBetweenPictures = 2s;
+
+// Gives what somebody has written to a bot. For an agent, this may be several messages: it waits until all are there.
+class BotTrigger final : public engine::BaseApp, engine::Waits {
 public:
     BotTrigger(const engine::NodeSetup& setup, chat::Bundle& chat, const scripts::Runner& scripts)
         : BaseApp(setup),
           bots_(chat.bots),
+          log_(chat.log),
           chats_(chat.runChats),
           texts_(chat.texts),
           platform_(*bots_.OfTrigger(App().template_)),
           scripts_(scripts) {}
+
+    static constexpr std::nullptr_t Cancelled = nullptr;
 
     engine::Outcome Run() override {
         const chat::Bot bot =
@@ -33,10 +44,13 @@ public:
                                               : base::Because("other").At("debug_data").Quoting(problem));
         }
         const chat::ChatMessage message = platform_.Read(bot, data.get_object());
+        if (message.mayHaveMore && !Execution().IsTest())
+            if (const base::Time next = NextPicture(); next != base::Time()) return Wait().AgainAt(next);
         const chat::ChatBot command = Command();
         ai::BotAppResponseData output;
         try {
             output = platform_.Describe(bot, data.get_object(), command.keyword);
+            if (message.mayHaveMore) AddMore(bot, command, output);
             for (std::string& file : output.files) file = scripts_.PathOf(bot.project, file);
             const std::string& written = message.Words().empty() ? output.command : message.Words();
             json::Object parameters = chat::GetParsedFlagFromCmdInput(written, command);
@@ -50,6 +64,34 @@ public:
     }
 
 private:
+    // The run whose messages these are: this one, or the one that it repeats.
+    std::vector<chat::TelegramMsg> Question() const {
+        const runs::Execution& run = Execution().Record();
+        return log_.QuestionOf(run.project, run.firstUid.empty() ? run.uid : run.firstUid);
+    }
+
+    // Until when a further picture may come; {} once none is taken any more.
+    base::Time NextPicture() const {
+        const std::vector<chat::TelegramMsg> question = Question();
+        if (question.empty() || !question.front().takesMore) return {};
+        const base::Time next = question.back().createAt + kBetweenPictures;
+        if (next > base::Now()) return next;
+        log_.Close(Execution().Record().project, question.front().executionUid);
+        return {};
+    }
+
+    // What the person has sent behind the first message.
+    void AddMore(const chat::Bot& bot, const chat::ChatBot& command, ai::BotAppResponseData& output) const {
+        if (Execution().IsTest()) return;
+        for (const chat::TelegramMsg& each : Question() | std::views::drop(1)) {
+            if (each.msg.empty()) continue;
+            const auto more = platform_.Describe(bot, json::To<json::Object>(json::Parse(each.msg)), command.keyword);
+            output.command += "\n" + more.command;
+            output.files.insert(output.files.end(), more.files.begin(), more.files.end());
+        }
+        output.message.text = output.command;
+    }
+
     chat::ChatBot Command() const {
         const json::Value* const parameters = Settings().Find("cmd_parameters");
         return {.keyword = Settings().Trimmed("command"),
@@ -73,6 +115,7 @@ private:
     }
 
     chat::Bots& bots_;
+    chat::MessageLog& log_;
     chat::RunChats& chats_;
     const chat::ChatTexts& texts_;
     chat::Platform& platform_;

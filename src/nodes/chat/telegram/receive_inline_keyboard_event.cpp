@@ -1,6 +1,8 @@
 #include "chat/bundle.h"
 #include "chat/messages/awaited_replies.h"
+#include "chat/messages/run_chats.h"
 #include "chat/telegram/inline_buttons.h"
+#include "chat/telegram/update.h"
 #include "nodes/nodes.h"
 
 namespace nodes {
@@ -14,15 +16,13 @@ public:
     engine::Outcome Run() override {
         const runs::InstanceKey key = Key();
         if (auto press = Answer())
-            return Done(engine::StrToJsonObj(*std::move(press))).Writing([key](storage::Connection& connection) {
+            return Pressed(*press).Writing(
+                [key](storage::Connection& connection) { chat::AwaitedReplies::Remove(connection, key); });
+        if (auto button = chat_.inlineButtons.FindPress(key.project, key.executionUid, key.nodeId))
+            return Pressed(button->press).Writing([key, id = button->id](storage::Connection& connection) {
+                chat::InlineButtons::Take(connection, id);
                 chat::AwaitedReplies::Remove(connection, key);
             });
-        if (auto button = chat_.inlineButtons.FindPress(key.project, key.executionUid, key.nodeId))
-            return Done(engine::StrToJsonObj(button->press))
-                .Writing([key, id = button->id](storage::Connection& connection) {
-                    chat::InlineButtons::Take(connection, id);
-                    chat::AwaitedReplies::Remove(connection, key);
-                });
         const chat::WaitForReplyAppInst row{.project = key.project,
                                             .executionUid = key.executionUid,
                                             .nodeId = key.nodeId,
@@ -31,7 +31,7 @@ public:
                                             .credHash = key.executionUid,
                                             .receiver = key.nodeId,
                                             .token = Token()};
-        if (chat_.replies.IsWaiting(row)) return Wait();
+        if (chat_.replies.TurnOf(row) != chat::AwaitedReplies::Turn::NotStored) return Wait();
         return Wait().Writing([&replies = chat_.replies, row](storage::Connection& connection) {
             replies.AddWaitForReplyAppInst(connection, row);
         });
@@ -42,6 +42,14 @@ public:
     }
 
 private:
+    // Who has pressed it waits for an answer anew.
+    engine::Outcome Pressed(const std::string& press) const {
+        json::Value update = engine::StrToJsonObj(press);
+        if (const json::Object* const object = update.if_object())
+            chat_.runChats.NoteReply(Execution(), std::to_string(chat::PressedButton::Read(*object).chat));
+        return Done(std::move(update));
+    }
+
     chat::Bundle& chat_;
 };
 

@@ -3,6 +3,7 @@
 #include "accounts/accounts.h"
 #include "base/text/values.h"
 #include "chat/bots/bots.h"
+#include "chat/bots/long_texts.h"
 #include "chat/bundle.h"
 #include "chat/messages/awaited_replies.h"
 #include "chat/messages/run_chats.h"
@@ -16,6 +17,8 @@ namespace nodes {
 namespace {
 
 using Origin = chat::RunChats::Origin;
+
+constexpr std::chrono::seconds kLookAgain{30};
 
 constexpr std::string_view kParseModes[] = {"Markdown", "Html", "InlineKeyboard"};
 using Method = std::pair<std::string_view, std::string_view>;
@@ -66,23 +69,25 @@ std::string Escaped(std::string_view text, std::string_view parse_mode) {
     return escaped;
 }
 
-// Writes to a chat. If it waits for the reply, its first step stores that it waits, the next one sends the message, and
-// a further one finds the reply or that it is too late. After a crash, a message that may not have gone out is sent
-// again.
-class SendTelegramBotMsg final : public TelegramNode, engine::Waits {
+// Writes to a chat. If it waits for the reply, its first step stores that it waits, the next one sends the message once
+// no earlier question is open there, and a further one finds the reply or that it is too late. After a crash, a message
+// that may not have gone out is sent again.
+class SendTelegramBotMsg final : public TelegramNode {
 public:
     SendTelegramBotMsg(const engine::NodeSetup& setup, accounts::Accounts& accounts, chat::Bundle& chat,
                        http::Client& client, const config::CmdFlag& settings)
         : SendTelegramBotMsg(setup, accounts, chat, client, settings, OriginOf(setup, chat)) {}
 
     engine::Outcome Run() override try {
-        if (auto reply = Answer())
+        if (auto reply = Answer()) {
+            chat_.runChats.NoteReply(Execution(), chat_id_);
             return Done(json::ToValue(RespData{.reply = engine::StrToJsonObj(*std::move(reply))})).Writing(Forget());
+        }
         if (Settings().Text("chatid_type") == "Message" && !origin_)
             return Fail("Invalid UpdateID", base::Because("no_chat").At("chatid_type"));
         if (!waits_) return Done(Send());
         if (TimedOut()) return SayTooLate();
-        if (const auto& asked = Instance().output; asked && !asked->is_null()) return Wait(*asked);
+        if (Kept("result")) return Wait(*Instance().output);  // the message is out
 
         const runs::InstanceKey key = Key();
         const chat::WaitForReplyAppInst row{.project = key.project,
@@ -93,7 +98,10 @@ public:
                                             .credHash = bot_id_,
                                             .receiver = receiver_,
                                             .token = Token()};
-        if (!chat_.replies.IsWaiting(row))
+        const auto turn = chat_.replies.TurnOf(row);
+        // The node before it signals its turn, unless its project lies in another database.
+        if (turn == chat::AwaitedReplies::Turn::Later) return Wait().AgainAt(base::Now() + kLookAgain);
+        if (turn == chat::AwaitedReplies::Turn::NotStored)
             return Wait().Writing([&replies = chat_.replies, row](storage::Connection& connection) {
                 replies.AddWaitForReplyAppInst(connection, row);
             });
@@ -103,7 +111,8 @@ public:
         throw;
     } catch (const base::Error& error) {
         Error(error.what());
-        return Failed(error).Writing(Forget());
+        engine::Outcome outcome = Unsent(error, chat_.runChats, chat_id_);
+        return outcome.kind == engine::Outcome::Kind::Waits ? outcome : std::move(outcome).Writing(Forget());
     }
 
     static void Cancelled(storage::Connection& connection, const runs::InstanceKey& key, runs::CancelReason) {
@@ -144,13 +153,14 @@ private:
 
     json::Value Send() {
         const std::string kind = Settings().Text("msg_type");
-        if (kind == "text") return json::ToValue(RespData{.result = SendText()});
+        if (kind == "text") return json::ToValue(RespData{.result = SendMessage()});
         const auto* const method = std::ranges::find(kMethods, kind, &Method::first);
         if (method == std::end(kMethods)) base::ThrowInvalid("msg_type should be text/image/video/gif/audio/file");
         const engine::FilledText uri = FileName("uri");
         if (uri.text.empty() || uri.text == "/")
             base::ThrowInvalid("no file is named", base::Because("empty").At("uri"));
-        json::Object more{{"caption", Settings().Text("caption")}};
+        json::Object more = Reply();
+        more["caption"] = Settings().Text("caption");
         const auto file = Load(chat_.files, uri, chat::Telegram::kMaxFile);
         AddButtons(more);
         telegram_.SendAs(method->second, bot_.accessToken, chat_id_, file, more, StopToken());
@@ -158,32 +168,45 @@ private:
         return json::ToValue(RespData{.reply = "ok"});
     }
 
-    json::Value SendText() {
+    json::Value SendMessage() {
         const std::string text = Settings().Text("text");
         if (base::Trim(text).empty()) {
             if (chat_.runChats.AsksNothing(Execution())) return "empty message, ignore";
             base::ThrowInvalid("the message is empty", base::Because("empty").At("text"));
         }
-        json::Object message{{"chat_id", chat_id_}, {"text", text}};
+        const auto cut = [this](const std::string& whole) {
+            const auto markup = parse_mode_ == "Html" ? chat::Markup::Html : chat::Markup::Markdown;
+            return chat::Telegram::Fits(whole) ? std::vector{whole} : chat::Split(whole, chat::kMaxText, markup);
+        };
+        SendText(text, cut, [this](const Piece& piece) { SendPiece(piece); });
+        chat_.runChats.NoteAnswer(Execution(), chat_id_);
+        return "ok";
+    }
+
+    // In a group, people see by the reply who is meant.
+    json::Object Reply() const {
+        return origin_ ? chat::Telegram::ReplyTo(origin_->message.chat.replyTo) : json::Object();
+    }
+
+    // A cut may tear marks apart, which then show as they stand.
+    void SendPiece(const Piece& piece) {
+        json::Object message = Reply();
+        message["chat_id"] = chat_id_;
+        message["text"] = piece.text;
+        if (piece.isLast) AddButtons(message);
         if (parse_mode_ != "InlineKeyboard") message["parse_mode"] = parse_mode_;
-        // In a group, people see by the reply who is meant.
-        if (origin_ && !origin_->message.chat.replyTo.empty()) {
-            message["reply_to_message_id"] = json::Parse(origin_->message.chat.replyTo);
-            message["allow_sending_without_reply"] = true;
-        }
-        AddButtons(message);
         try {
             telegram_.Call(bot_.accessToken, "sendMessage", message, StopToken());
         } catch (const chat::Refusal& refusal) {
-            if (!Settings().Flag("escape_text") ||
+            if (!(piece.isCut || Settings().Flag("escape_text")) ||
                 std::string_view(refusal.what()).find("can't parse entities") == std::string_view::npos)
                 throw;
             Warn(std::string("parse error retry again with escape text: ") + refusal.what());
-            message["text"] = Escaped(text, parse_mode_);
+            const std::string escaped = Escaped(piece.text, parse_mode_);
+            if (chat::Telegram::Fits(escaped)) message["text"] = escaped;
+            else message.erase("parse_mode");
             telegram_.Call(bot_.accessToken, "sendMessage", message, StopToken());
         }
-        chat_.runChats.NoteAnswer(Execution(), chat_id_);
-        return "ok";
     }
 
     void AddButtons(json::Object& message) {
