@@ -26,6 +26,7 @@ let owner;
 let service;
 const peer = createServer((request, response) => {
   if (request.url === "/page") response.end("<a>1</a><a>2</a><b>3</b>");
+  else if (request.url === "/broken") request.socket.destroy();
   else if (request.url !== "/silent") response.writeHead(404).end();
 });
 
@@ -79,6 +80,7 @@ test("each failure names its reason, its setting and the values that the advice 
     // The resolver refuses an empty label without asking anybody.
     [call("http://no..name/"), "unknown_host", "url", { host: "no..name" }],
     [call("http://127.0.0.1:1/"), "no_connection", "url", undefined, /connect/],
+    [call(`http://${service}/broken`, { method: "POST" }), "no_answer", undefined, undefined, /./],
     [call(`https://${service}/`), "certificate", "url", undefined, /SSL/],
     [call(`http://${service}/silent`, { timeout: 1 }), "too_slow", "timeout"],
     [call(`http://${service}/`, { timeout: 0.5 }), "no_time", "timeout"],

@@ -93,7 +93,8 @@ void TakeEvent(Exchange& exchange, std::string_view text) {
         throw ModelError(Kind::Canceled, error.what(), base::Because("too_slow"));
     base::Reason reason = base::ReasonOf(error);
     if (reason.code == "pairs") reason = base::Because("model_key").At("cred");  // no other header can hold a line end
-    if (has_begun || reason.empty() || reason.code == "too_slow") ThrowBroken(error.what());
+    if (has_begun || reason.empty() || reason.code == "too_slow" || reason.code == "no_answer")
+        ThrowBroken(error.what());
     throw ModelError(Kind::Connection, error.what(), reason);
 }
 

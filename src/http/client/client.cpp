@@ -278,7 +278,11 @@ std::string MessageOf(CURLcode result, const Transfer& transfer, const char* wor
 }
 
 base::Reason ReasonOf(CURLcode result, const Transfer& transfer, const std::string& url, std::string_view message) {
-    if (transfer.refusal == kNoAnswer) return base::Because("no_connection").Quoting(message);
+    // Once the request is out, the server may have done what it asks for.
+    const auto broken = [&] {
+        return (transfer.sendings > 0 ? base::Because("no_answer") : base::Because("no_connection")).Quoting(message);
+    };
+    if (transfer.refusal == kNoAnswer) return broken();
     if (!transfer.refusal.empty()) return {};
     if (transfer.wasSilent) return base::Because("too_slow");
     switch (result) {
@@ -292,7 +296,8 @@ base::Reason ReasonOf(CURLcode result, const Transfer& transfer, const std::stri
         case CURLE_RECV_ERROR:
         case CURLE_HTTP2:
         case CURLE_HTTP2_STREAM:
-        case CURLE_GOT_NOTHING: return base::Because("no_connection").Quoting(message);
+        case CURLE_PARTIAL_FILE:
+        case CURLE_GOT_NOTHING: return broken();
         case CURLE_SSL_CONNECT_ERROR:
         case CURLE_PEER_FAILED_VERIFICATION: return base::Because("certificate").Quoting(message);
         default: return {};

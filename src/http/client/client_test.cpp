@@ -237,7 +237,7 @@ TEST(ClientTest, APostIsSentOnceWhenItsConnectionBreaks) {
         client.Send(post);
         FAIL() << "nobody has answered";
     } catch (const base::Error& error) {
-        EXPECT_EQ(base::ReasonOf(error).code, "no_connection") << error.what();
+        EXPECT_EQ(base::ReasonOf(error).code, "no_answer") << error.what();
     }
     EXPECT_EQ(received, 1);
 }

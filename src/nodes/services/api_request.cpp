@@ -59,7 +59,8 @@ public:
             const bool sent = error.Code() != base::codes::kInvalidParams;
             Error((sent ? "request error" : "new request error") + std::string(error.what()));
             base::Reason reason = base::ReasonOf(error);
-            reason.setting = reason.code == "pairs" ? "headers" : reason.code == "too_slow" ? "timeout" : "url";
+            if (reason.code != "no_answer")
+                reason.setting = reason.code == "pairs" ? "headers" : reason.code == "too_slow" ? "timeout" : "url";
             return Fail(error.what(), std::move(reason));
         }
     }
