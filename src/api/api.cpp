@@ -39,11 +39,13 @@
 #include "api/runs/callers.h"
 #include "api/runs/execution.h"
 #include "api/runs/history.h"
+#include "api/runs/repetitions.h"
 #include "api/runs/webhook.h"
 #include "api/system/system.h"
 #include "api/workflows/custom_apps.h"
 #include "api/workflows/daemons.h"
 #include "api/workflows/go_plugins.h"
+#include "api/workflows/lost_tools.h"
 #include "api/workflows/mcp.h"
 #include "api/workflows/published.h"
 #include "api/workflows/templates.h"
@@ -113,6 +115,7 @@ struct Api::State {
         credentials.Register(routes);
         executions.Register(routes);
         history.Register(routes);
+        repetitions.Register(routes);
         analytics.Register(routes);
         callers.Register(routes);
         webHooks.Register(routes);
@@ -162,6 +165,8 @@ struct Api::State {
     PublishedApi published{services.settings, services.workflows.types, services.workflows.triggerTokens,
                            services.runs.live, services.runs.callerPlaces};
     GoPluginApi goPlugins{services.settings, services.workflows.types, services.scripts.goPlugins, trials};
+    LostTools lostTools{services.databases, services.workflows.types, services.workflows.mcpServers,
+                        services.agents.cards};
     WorkflowApi workflows{services.settings,
                           services.catalogues,
                           services.accounts,
@@ -174,6 +179,7 @@ struct Api::State {
                           services.workspace.forms,
                           services.workspace.deployments,
                           goPlugins,
+                          lostTools,
                           services.agents.places,
                           services.chat.runChats};
     WorkflowListsApi workflowLists{services.settings,
@@ -196,6 +202,7 @@ struct Api::State {
     CredentialApi credentials{services.accounts.credentials};
     ExecutionApi executions{services.workflows.types, services.runs.live};
     HistoryApi history{services.settings, services.runs.archive, services.runs.live, services.agents.traces};
+    RepetitionApi repetitions{services.workflows.types, services.runs.archive, services.runs.live};
     AnalyticsApi analytics{services.workflows.store, services.runs.archive};
     CallersApi callers{services.accounts.messages, services.workflows.store, services.runs.archive.runCounts,
                        services.runs.callerPlaces};

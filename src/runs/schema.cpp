@@ -9,6 +9,7 @@
 #include "runs/records/execution_summary.h"
 #include "runs/records/local_variable.h"
 #include "runs/records/open_run.h"
+#include "runs/records/repetition.h"
 #include "runs/records/run_signal.h"
 #include "runs/records/sub_execution.h"
 
@@ -81,6 +82,13 @@ storage::Layout RunSignal::Table() {
 
 storage::Layout StartLock::Table() {
     return {.table = "start_lock", .indexes = {storage::Unique("start_lock_uniq", {"workflow_id"})}};
+}
+
+storage::Layout Repetition::Table() {
+    return {.table = "run_repetition",
+            .lengths = {{"uid", 32}, {"repeats", 32}, {"start_key", 64}},
+            .indexed = {"uid"},
+            .indexes = {storage::Unique("run_repetition_uniq", {"repeats", "start_key"})}};
 }
 
 storage::Layout SubExecution::Table() {
@@ -169,12 +177,15 @@ storage::Layout ProjectShard::Table() {
 
 std::vector<storage::Table> Tables() {
     using storage::TableOf;
-    return {TableOf<Execution>(),         TableOf<AppInst>(),           TableOf<SubExecution>(),
-            TableOf<DelayAppinstQueue>(), TableOf<LocalVariable>(),     TableOf<LocalVariableInst>(),
-            TableOf<DeDuplicateData>(),   TableOf<DailyExecCount>(),    TableOf<AppInstCount>(),
-            TableOf<CountBatch>(),        TableOf<ExecutionSummary>(),  TableOf<OpenRun>(),
-            TableOf<RunSignal>(),         TableOf<StartLock>(),         TableOf<ProjectShard>(),
-            TableOf<DailyCountryCount>(), TableOf<DailyProvinceCount>()};
+    return {TableOf<Execution>(),          TableOf<AppInst>(),
+            TableOf<SubExecution>(),       TableOf<DelayAppinstQueue>(),
+            TableOf<LocalVariable>(),      TableOf<LocalVariableInst>(),
+            TableOf<DeDuplicateData>(),    TableOf<DailyExecCount>(),
+            TableOf<AppInstCount>(),       TableOf<CountBatch>(),
+            TableOf<ExecutionSummary>(),   TableOf<OpenRun>(),
+            TableOf<RunSignal>(),          TableOf<StartLock>(),
+            TableOf<ProjectShard>(),       TableOf<DailyCountryCount>(),
+            TableOf<DailyProvinceCount>(), TableOf<Repetition>()};
 }
 
 }  // namespace runs

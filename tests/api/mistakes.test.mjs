@@ -160,7 +160,8 @@ const requests = {
   "execution/output": [{ ...run, instId: "a", pass: 0 }],
   "execution/result": [run],
   "execution/stop": [run],
-  "execution/retry": [run],
+  "execution/retry": [{ ...run, key: "a" }],
+  "execution/repetition": [run],
   "execution/pause": [run],
   "execution/resume": [run],
   "agent/scheduled-tasks/preview": [

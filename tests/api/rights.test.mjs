@@ -89,6 +89,7 @@ GET:/v1/workflow/execution_relation?execution_uid=1  failed   failed   failed   
 /v1/execution/output                                 missing  missing  missing  missing  denied   sign-in  {"uid":"1"}
 /v1/execution/result                                 missing  missing  missing  missing  denied   sign-in  {"uid":"1"}
 /v1/execution/stop                                   missing  missing  denied   missing  denied   sign-in  {"uid":"1"}
+/v1/execution/repetition                             missing  missing  missing  missing  denied   sign-in  {"uid":"1"}
 /v1/execution/retry                                  missing  missing  denied   missing  denied   sign-in  {"uid":"1"}
 /v1/execution/pause                                  missing  missing  denied   missing  denied   sign-in  {"uid":"1"}
 /v1/execution/resume                                 denied   denied   denied   denied   denied   sign-in  {"uid":"1"}

@@ -115,6 +115,44 @@ test("a called workflow skips duplicates as its caller would", async () => {
   assert.deepEqual(await dealt(await started(document, '{"order":8}')), [false, false]);
 });
 
+test("a press starts one run however often it arrives, and both runs lead to each other", async () => {
+  const document = await save(
+    node("start", "async-api", api(""), "seen"),
+    node("seen", "de-duplicate", { data: "{{start.output.0.order}}" }, "compute"),
+    node("compute", "workflow-output", { workflow_output: "1" }, "charge"),
+    node("charge", "api-request", { method: "POST", url: `${site.url}/charge`, timeout: 5 }, "mail"),
+    node("mail", "api-request", { method: "POST", url: "http://127.0.0.1:1/", timeout: 5 }, "never"),
+    node("never", "api-request", { method: "POST", url: `${site.url}/never`, timeout: 5 }),
+  );
+  const charges = () => site.requests.filter(({ path }) => path === "/charge").length;
+  const first = await started(document, '{"order":1}');
+  const press = () => owner.post("/v1/execution/retry", { uid: first, key: "press 1" });
+  const uids = (await Promise.all([press(), press(), press()])).map(({ uid }) => uid);
+  uids.push((await press()).uid);
+  const again = await ended({ uid: uids[0] });
+  assert.deepEqual(new Set(uids), new Set([again]));
+  assert.equal(charges(), 2);
+  const next = await repeated(again);
+
+  const { repeats, repeatedBy, worked } = await owner.post("/v1/execution/repetition", { uid: again });
+  assert.deepEqual([repeats, repeatedBy], [first, next]);
+  const nodes = worked.map(({ instId, failed }) => [instId, failed]);
+  assert.deepEqual(nodes, [
+    ["seen", false],
+    ["charge", false],
+    ["mail", true],
+  ]);
+  const { list } = await owner.post("/v1/execution/list", { workflowId: document.workflowId, limit: 10 });
+  assert.deepEqual(
+    list.map((run) => [run.uid, run.repeats, run.repeatedBy]),
+    [
+      [next, again, ""],
+      [again, first, next],
+      [first, "", again],
+    ],
+  );
+});
+
 test("a duplicate names the run that had the data, also after that one was finished by its repetition", async () => {
   const document = await save(
     node("start", "async-api", api(""), "new"),

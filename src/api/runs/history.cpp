@@ -9,7 +9,6 @@
 #include "config/settings.h"
 #include "runs/history/archive.h"
 #include "runs/runs.h"
-#include "workspace/forms/form_tasks.h"
 
 namespace api {
 
@@ -60,11 +59,6 @@ struct RunListRequest : Paging {
 };
 BOOST_DESCRIBE_STRUCT(RunListRequest, (Paging), (workflowId, status, moreStatus, startAt, endAt, keyword))
 
-struct RunId {
-    std::string uid;
-};
-BOOST_DESCRIBE_STRUCT(RunId, (), (uid))
-
 struct RunMark {
     std::string uid;
     std::string engine;
@@ -104,17 +98,26 @@ json::Object Show(runs::ListedExecution run, std::int64_t agent_traces) {
     return shown;
 }
 
+std::vector<std::string> UidsOf(const accounts::Page<runs::ListedExecution>& page) {
+    std::vector<std::string> uids;
+    for (const runs::ListedExecution& run : page.list) uids.push_back(run.uid);
+    return uids;
+}
+
 // `workflow_id` is what the caller asked for, `left_out` are members that this list doesn't have.
 Result RunList(agents::AgentTraces& traces, const std::string& project, std::int64_t workflow_id,
                const accounts::Page<runs::ListedExecution>& page,
+               const std::map<std::string, runs::Repetitions::Links>& repetitions = {},
                std::initializer_list<std::string_view> left_out = {}) {
-    std::vector<std::string> uids;
-    for (const runs::ListedExecution& run : page.list) uids.push_back(run.uid);
-    auto counts = CountTraces(traces, project, uids);
+    auto counts = CountTraces(traces, project, UidsOf(page));
     json::Array list;
     for (const runs::ListedExecution& run : page.list) {
         json::Object shown = Show(run, counts[run.uid]);
         for (const std::string_view member : left_out) shown.stable_erase(member);
+        if (const auto links = repetitions.find(run.uid); links != repetitions.end()) {
+            shown["repeats"] = links->second.repeats;
+            shown["repeatedBy"] = links->second.repeatedBy;
+        }
         list.push_back(std::move(shown));
     }
     return {json::Object{{"workflowId", workflow_id}, {"total", page.total}, {"list", std::move(list)}}};
@@ -148,8 +151,9 @@ void HistoryApi::RegisterLists(Routes& routes, const std::string& family) {
         // The search looks into the runs' values, so it would give a masked one away letter by letter.
         if (!request.keyword.empty() && !caller.MayWrite())
             throw caller.Refusal(kPermissionDenied, "notice_permission_deny");
-        Result answer = RunList(traces_, caller.project, request.workflowId,
-                                archive_.history.GetExecutionList(request.Filter(caller)));
+        const auto page = archive_.history.GetExecutionList(request.Filter(caller));
+        Result answer = RunList(traces_, caller.project, request.workflowId, page,
+                                archive_.repetitions.LinksOf(caller.project, UidsOf(page)));
         // An older run is found by its uid alone.
         if (settings_.enableSplitTable) answer.value->as_object()["latestWeeksOnly"] = true;
         return answer;
@@ -157,29 +161,12 @@ void HistoryApi::RegisterLists(Routes& routes, const std::string& family) {
 
     routes.Post(family + "fast_list", Right::Read, [this](const Caller& caller, const RunListRequest& request) {
         return RunList(traces_, caller.project, request.workflowId,
-                       archive_.fastLog.GetAllFastExecutionLogCache(request.Filter(caller)), {"enabled", "executor"});
+                       archive_.fastLog.GetAllFastExecutionLogCache(request.Filter(caller)), {},
+                       {"enabled", "executor"});
     });
 }
 
 void HistoryApi::RegisterChanges(Routes& routes, const std::string& family) {
-    routes.Post(family + "retry", Right::Write, [this](const Caller& caller, const RunId& request) {
-        const std::optional<runs::Snapshot> run =
-            runs_.Reader().GetExecutionById(caller.project, request.uid, runs::Detail::Document);
-        if (!run) throw base::Error(kNotExist);
-        try {
-            runs::StartRequest again = runs::RepetitionOf(*run);
-            // Its first node hands on who has submitted what.
-            if (run->execution.triggerApp == workspace::kFormTrigger)
-                again.extraWrite = [&](storage::Connection& connection, const std::string& uid) {
-                    workspace::FormTasks::CopyStart(connection, request.uid, uid);
-                };
-            return Ok(RunId{runs_.CreateExecution(std::move(again))});
-        } catch (const base::Error& error) {
-            if (error.Code() == kNotExist) throw caller.Refusal(kInternal, "notice_run_without_workflow");
-            throw base::Error(kInternal, error.what(), error.Cause());
-        }
-    });
-
     const auto mark = [this](const Caller& caller, const RunMark& request, bool paused, std::string_view unknown) {
         if (!runs_.Reader().GetExecutionById(caller.project, request.uid)) throw base::Error(unknown);
         if (request.engine != runs::kFast && request.engine != runs::kStandard)

@@ -17,7 +17,7 @@ namespace api {
 
 class Routes;
 
-// Looking through the runs of a project, starting one again, and how long they are kept.
+// Looking through the runs of a project, and how long they are kept.
 class HistoryApi {
 public:
     HistoryApi(const config::CmdFlag& settings, runs::Archive& archive, runs::Runs& runs, agents::AgentTraces& traces)

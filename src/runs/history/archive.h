@@ -9,6 +9,7 @@
 #include "runs/history/history.h"
 #include "runs/history/node_figures.h"
 #include "runs/history/purge.h"
+#include "runs/history/repetitions.h"
 #include "runs/history/run_counts.h"
 #include "runs/history/search_index.h"
 #include "state/bundle.h"
@@ -24,6 +25,7 @@ struct Archive {
           locks(*state.locks),
           retention(databases),
           history(databases),
+          repetitions(databases),
           counters(databases),
           runCounts(databases, counters),
           nodeFigures(databases, counters),
@@ -44,6 +46,7 @@ struct Archive {
     state::Locks& locks;
     Retention retention;
     History history;
+    Repetitions repetitions;
     Counters counters;
     RunCounts runCounts;
     NodeFigures nodeFigures;

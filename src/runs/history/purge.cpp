@@ -159,6 +159,8 @@ void Delete(const RunTables& tables, const std::string& project, const Batch& ba
     tables.Change("delete from " + tables.Instances() + " where execution_uid " + in, uids);
     connection.Change("delete from local_variable_inst where execution_uid " + in, uids);
     connection.Change("delete from sub_execution where p_uid " + in, uids);
+    for (const std::string column : {"uid", "repeats"})
+        connection.Change("delete from run_repetition where " + column + " " + in, uids);
     if (data) data->ForgetRuns(connection, uids);
 }
 

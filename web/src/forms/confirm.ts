@@ -1,27 +1,47 @@
-import { ElMessageBox, type ElMessageBoxOptions } from "element-plus";
-import { h, ref } from "vue";
+import { ElCheckbox, ElMessageBox, type ElMessageBoxOptions } from "element-plus";
+import { h, ref, type Ref } from "vue";
 import { t } from "../state/language";
 import { attempt } from "./attempt";
 
-interface Question {
+interface Choice {
+  label: string;
+  isChosen: Ref<boolean>;
+}
+
+export interface Question {
   title: string;
   text: string;
   action: string;
   // Lines that warn, listed below the text.
   warnings?: string[];
+  // The text that counts those that don't fit.
+  more?: string;
+  // Something that may be done as well.
+  choice?: Choice;
   // It can be undone.
   harmless?: boolean;
 }
 
 const maxWarnings = 5;
 
-function messageOf({ text, warnings = [] }: Question) {
-  if (warnings.length === 0) return text;
+function messageOf({ text, warnings = [], more = "test.more_faults", choice }: Question) {
+  if (warnings.length === 0 && !choice) return text;
   const items = warnings.slice(0, maxWarnings).map((line) => h("li", line));
-  if (warnings.length > maxWarnings)
-    items.push(h("li", t("test.more_faults", { count: warnings.length - maxWarnings })));
-  return h("div", { class: "warnings" }, [text && h("p", text), h("ul", items)]);
+  if (warnings.length > maxWarnings) items.push(h("li", t(more, { count: warnings.length - maxWarnings })));
+  return () =>
+    h("div", { class: "warnings" }, [
+      text && h("p", text),
+      items.length > 0 && h("ul", items),
+      choice && offer(choice),
+    ]);
 }
+
+const offer = ({ label, isChosen }: Choice) =>
+  h(
+    ElCheckbox,
+    { modelValue: isChosen.value, "onUpdate:modelValue": (chosen) => (isChosen.value = Boolean(chosen)) },
+    () => label,
+  );
 
 let dismiss = () => {};
 // Answers an open question with "Cancel", because its page has gone.

@@ -54,6 +54,19 @@ std::string EnableWorkflow(const Call& call) {
     return ResultIn(answer).is_null() ? answer : json::Text({{"response", {{"id", id}, {"enabled", wanted}}}});
 }
 
+// What the run has already done is done once more, such as a payment.
+std::string RetryExecution(const Call& call) {
+    const json::Object run{{"uid", call.Text("uid")}};
+    if (!call.Text("confirmed").empty() && call.Flag("confirmed")) return call.Post("/v1/execution/retry", run);
+    std::string answer = call.Post("/v1/execution/repetition", run);
+    json::Value result = ResultIn(answer);
+    if (result.is_null()) return answer;
+    result.get_object()["note"] =
+        "Nothing was started yet. The nodes in worked would do their work a second time, also those that have failed "
+        "after a part of it. If that is right, call this again with confirmed.";
+    return json::Text({{"response", std::move(result)}});
+}
+
 // Null when it is none: then the server says what is wrong.
 json::Value DocumentIn(const std::string& text) {
     try {
@@ -118,6 +131,7 @@ std::string ModifyWorkflow(const Call& call) {
     if (wanted && *wanted != json::Value(saved.enabled))
         state.emplace("note", "Only enable_workflow turns the switch.");
     state.emplace("currentVersion", saved.currentVersion);
+    if (const json::Value* const lost = json::Find(result.get_object(), "lostTools")) state.emplace("lostTools", *lost);
     return json::Text({{"response", std::move(state)}});
 }
 
@@ -188,11 +202,11 @@ std::vector<PlatformTool> WorkflowTools() {
          }},
         {kWorkflowSkill,
          "retry_execution",
-         "Run it again with what its trigger brought. Returns at once.",
-         {Needs("uid")},
-         [](const Call& call) {
-             return call.Post("/v1/execution/retry", {{"uid", call.Text("uid")}});
-         }},
+         "Run it again from the first node, with what its trigger brought. Returns at once. Without confirmed, it only "
+         "lists the nodes that have already worked.{{#requires ask_followup_question}} Ask the user before you repeat "
+         "them.{{/requires}}",
+         {Needs("uid"), Takes("confirmed", "", kBoolean)},
+         RetryExecution},
         {kWorkflowSkill,
          "enable_workflow",
          "Switch a workflow on or off. Returns its new state.",

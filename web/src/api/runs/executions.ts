@@ -17,6 +17,9 @@ export interface ExecutionRow {
   mode: string;
   // How many agents have worked in it.
   agentTraceCount: number;
+  // The run that it does again, and the latest that does it again, if there are any.
+  repeats?: string;
+  repeatedBy?: string;
 }
 
 // The workflow as it ran, with each node's input and output.
@@ -54,6 +57,12 @@ export const listExecutions = (query: ExecutionQuery) =>
   read<Executions>("execution/list", {
     body: { ...query, moreStatus: query.status[0] === "doing" ? alsoRunning : [] },
   });
+export const countOpenExecutions = async (workflowId: number) =>
+  (
+    await read<Executions>("execution/list", {
+      body: { workflowId, limit: 1, status: ["todo"], moreStatus: ["doing", ...alsoRunning] },
+    })
+  ).total;
 export const countExecutions = async (status: string) =>
   (await listExecutions({ keyword: "", limit: 1, offset: 0, workflowId: 0, status: [status] })).total;
 // The latest runs of the engine "fast", which keeps them in memory.
@@ -76,9 +85,22 @@ export const fetchOutput = async (uid: string, instId: string, pass: number) =>
   (await read<{ output: unknown }>("execution/output", { body: { uid, instId, pass } })).output;
 
 export const fetchResult = (uid: string) => read<Result>("execution/result", { body: { uid } });
+// All that are open.
+export const stopExecutionsOf = (workflowId: number) => call("execution/stop", { body: { workflowId } });
 export const stopExecution = (uid: string) => call("execution/stop", { body: { uid } });
-export const retryExecution = async (uid: string) =>
-  (await call<{ uid: string }>("execution/retry", { body: { uid } })).uid;
+
+// A node that has done something besides computing.
+export interface WorkedNode {
+  instId: string;
+  name: string;
+  failed: boolean;
+}
+
+export const fetchRepetition = (uid: string) =>
+  read<{ repeats: string; repeatedBy: string; worked: WorkedNode[] }>("execution/repetition", { body: { uid } });
+// However often a request with the same key arrives, it starts one run. So it may be sent again.
+export const retryExecution = async (uid: string, key: string) =>
+  (await read<{ uid: string }>("execution/retry", { body: { uid, key } })).uid;
 
 // The runs of a project that have ended are deleted after so many days, if "enabled".
 export interface Retention {

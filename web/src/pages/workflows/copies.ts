@@ -7,6 +7,7 @@ import { createWorkflow, deleteWorkflows, fetchWorkflow } from "../../api/workfl
 import { saveText } from "../../forms/saveAs";
 import { session } from "../../session/session";
 import { t } from "../../state/language";
+import { randomKey } from "../../state/random";
 import type { Node, Workflow } from "../../workflow/document";
 import { counts, findType, isApi } from "../../workflow/nodeTypes";
 import { referencesOf, type Reference } from "./references";
@@ -23,9 +24,6 @@ const withParameters = (node: Node, entries: [string, string][]): Node => ({
 });
 
 const secretsOf = (node: Node) => findType(node.template)?.settings?.filter(({ kind }) => kind === "password") ?? [];
-
-const randomSecret = () =>
-  [...crypto.getRandomValues(new Uint8Array(16))].map((byte) => byte.toString(16).padStart(2, "0")).join("");
 
 export async function fetchCopy(id: number): Promise<Copy> {
   const [workflow, declared] = await Promise.all([fetchWorkflow(id), listWorkflowVariables(id)]);
@@ -66,7 +64,7 @@ export function withNewSecrets(copy: Copy): Copy {
     const missing = secretsOf(node).filter((setting) => counts(setting, node) && !node.parameters[setting.key]);
     return withParameters(
       node,
-      missing.map(({ key }) => [key, randomSecret()]),
+      missing.map(({ key }) => [key, randomKey()]),
     );
   });
   return { ...copy, apps };
