@@ -193,7 +193,8 @@ struct Api::State {
                                    services.workspace.forms,
                                    services.workspace.voiceAssistant,
                                    services.chat.commandLists};
-    WorkflowVersionsApi workflowVersions{services.workflows.types, services.workflows.store, services.workflows.saver};
+    WorkflowVersionsApi workflowVersions{services.workflows.types, services.workflows.store, services.workflows.saver,
+                                         lostTools};
     CustomAppApi customApps{services.accounts.projects,    services.accounts.envVars, services.workflows.types,
                             services.workflows.customApps, services.scripts.runner,   trials};
     DaemonApi daemons{services.settings, services.databases, services.accounts.projects, services.workflows.saver};

@@ -227,6 +227,17 @@ bool Names(const AppData& app, const NodeTypes& types, std::string_view person) 
     });
 }
 
+// A tool is a number on a path that leads to it.
+bool HasTool(const AppData& app, const NodeTypes& types, std::int64_t tool) {
+    const auto leads_there = [&](const json::Value& path) {
+        return path.is_array() && std::ranges::find(path.get_array(), json::Value(tool)) != path.get_array().end();
+    };
+    return std::ranges::any_of(types.Traits(app.template_).settings, [&](const NodeSetting& setting) {
+        const json::Value* value = setting.kind == "mcp-tools" ? app.parameters.if_contains(setting.key) : nullptr;
+        return value && value->is_array() && std::ranges::any_of(value->get_array(), leads_there);
+    });
+}
+
 void AddDegrees(WorkflowRelationGraph& graph) {
     std::unordered_map<std::int64_t, std::int64_t> in;
     std::unordered_map<std::int64_t, std::int64_t> out;
@@ -279,6 +290,18 @@ std::vector<WorkflowName> GetWorkflowsNaming(storage::Databases& databases, cons
             const WorkflowData document = DocumentOf(row);
             if (std::ranges::any_of(document.apps, [&](const AppData& app) { return Names(app, types, person); }))
                 found.push_back({row.id, row.name});
+        });
+    });
+    return found;
+}
+
+std::vector<NamedNode> GetNodesWithTool(storage::Databases& databases, const NodeTypes& types, std::string_view project,
+                                        std::int64_t tool) {
+    std::vector<NamedNode> found;
+    databases.Main().Read([&](storage::Connection& connection) {
+        ForEachRow(connection, project, [&](const Row& row) {
+            for (const AppData& app : DocumentOf(row).apps)
+                if (HasTool(app, types, tool)) found.push_back({row.name, app.name});
         });
     });
     return found;

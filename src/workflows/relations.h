@@ -52,5 +52,12 @@ WorkflowRelationGraph GetWorkflowRelationGraph(storage::Databases& databases, co
 // Those in which a node asks this person for something, or works only for chosen people, among them this one.
 std::vector<WorkflowName> GetWorkflowsNaming(storage::Databases& databases, const NodeTypes& types,
                                              std::string_view project, std::string_view person);
+// The nodes whose agents may use this tool of a workflow.
+struct NamedNode {
+    std::string workflow;
+    std::string node;
+};
+std::vector<NamedNode> GetNodesWithTool(storage::Databases& databases, const NodeTypes& types, std::string_view project,
+                                        std::int64_t tool);
 
 }  // namespace workflows

@@ -363,4 +363,10 @@ test("whoever renames a tool hears which agents had it", async () => {
   await page.getByRole("complementary").locator('[data-setting="name"]').getByRole("textbox").fill("brew_tea");
   await button("Save").click();
   await expectVisible(page.getByText(/^The tool “brew” is gone .*: Butler, .* › Host\. Choose/));
+
+  // Going back to an earlier version takes the new one.
+  const { mcpTools } = (await workflows.post("mcps", {})).list.find(({ workflowId }) => workflowId === id);
+  await admin.post("/v1/agent/create", { name: "Maid", mcpTools: [[mcpTools[0].id]] });
+  const { lostTools } = await workflows.post("version/rollback", { workflowId: id, version: 1 });
+  assert.deepEqual(lostTools, [{ name: "brew_tea", agents: ["Maid"] }]);
 });

@@ -1,5 +1,7 @@
 #include "agents/cards/agent_cards.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <functional>
 #include <set>
@@ -59,6 +61,18 @@ std::vector<AgentCard> AgentCards::GetAgentList(const std::string& user, const s
         return connection.Select<AgentCard>("where user_id=? and project_id=? order by sort_order, create_at, id", user,
                                             project);
     });
+}
+
+std::vector<AgentCard> AgentCards::GetAgentsWithTool(const std::string& project, std::int64_t tool) {
+    auto cards = databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.Select<AgentCard>("where project_id=? and mcp_tools like ? order by id", project,
+                                            fmt::format("%{}%", tool));
+    });
+    std::erase_if(cards, [&](const AgentCard& card) {
+        const std::vector<std::int64_t> chosen = ParseMCPSelection(card.mcpTools).tools;
+        return std::ranges::find(chosen, tool) == chosen.end();
+    });
+    return cards;
 }
 
 std::vector<AgentCard> AgentCards::GetAgentComponents(const std::string& uid) {

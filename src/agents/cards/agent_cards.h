@@ -25,6 +25,8 @@ public:
     std::optional<AgentCard> FindOwn(const std::string& uid, const std::string& user, const std::string& project);
     // In the order in which people keep them.
     std::vector<AgentCard> GetAgentList(const std::string& user, const std::string& project);
+    // Those of everybody in the project that have chosen this tool of a workflow.
+    std::vector<AgentCard> GetAgentsWithTool(const std::string& project, std::int64_t tool);
     // Those that exist only as parts of this one.
     std::vector<AgentCard> GetAgentComponents(const std::string& uid);
 

@@ -9,7 +9,9 @@
 #include "accounts/users.h"
 #include "agents/places/node_folders.h"
 #include "api/frame/routes.h"
+#include "api/workflows/agent_input.h"
 #include "api/workflows/go_plugins.h"
+#include "api/workflows/lost_tools.h"
 #include "api/workflows/published.h"
 #include "api/workflows/read_document.h"
 #include "api/workflows/secrets.h"
@@ -158,12 +160,14 @@ void WorkflowApi::RegisterChanges(Routes& routes) {
     routes.Post("/workflow/modify", Right::Write,
                 [this](const Caller& caller, const http::Request& request, const Origin& origin, const Reply& reply) {
                     const WorkflowData document = Read(caller, request);
+                    const auto tools = lost_tools_.ToolsOf(document.workflowId);
                     const Workflow saved = WithErrorMessage([&] {
                         return saver_.ModifyWorkflow(caller.lang, caller.project, caller.user, document,
                                                      {.version = origin.version, .enabled = origin.wasEnabled});
                     });
                     json::Object answer;
                     if (origin.version) answer = {{"currentVersion", saved.currentVersion}, {"enabled", saved.enabled}};
+                    lost_tools_.AddTo(answer, caller, saved.id, tools);
                     go_plugins_.CompileAndUpdateGoPlugin(caller, document, reply, std::move(answer));
                 });
 
@@ -184,7 +188,10 @@ void WorkflowApi::RegisterChanges(Routes& routes) {
     });
 
     routes.Post("/workflow/enabled", Right::Write, [this](const Caller& caller, const WantedState& request) {
-        if (workflows_.GetWorkflowProjectById(request.id) != caller.project) throw base::Error(kPermissionDenied);
+        const std::string project = workflows_.GetWorkflowProjectById(request.id);
+        if (project.empty())
+            throw base::Failure(kPermissionDenied, std::string(kPermissionDenied), base::OnPages("error.not_exist"));
+        if (project != caller.project) throw base::Error(kPermissionDenied);
         if (request.enabled)
             saver_.EnabledWorkflowWithStatus(caller.project, caller.user, request.id, *request.enabled,
                                              request.version);
@@ -295,7 +302,8 @@ void WorkflowApi::RegisterRuns(Routes& routes) {
                     if (const auto& start = types_.Traits(workflow.triggerApp); !start.api || !start.callerWaits)
                         return reply.Send(Ok(Started{WithErrorMessage([&] {
                             const runs::ParentRun source = SourceOf(request.headers);
-                            std::string data = *run.data;
+                            std::string data =
+                                start.api && caller.IsAgent() ? StartDataFromAgent(*run.data) : *run.data;
                             if (caller.byStranger.value_or(false))
                                 data = chats_.WithRealSender(caller.project, source.uid, workflow.triggerApp, data);
                             return runs_.CreateExecution({.kind = runs::StartKind::Trigger,
@@ -313,7 +321,8 @@ void WorkflowApi::RegisterRuns(Routes& routes) {
                         reply.Send(Ok(result));
                     };
                     try {
-                        published_.Call(workflow, CallOf(workflow, request, *run.data),
+                        const std::string body = caller.IsAgent() ? BodyFromAgent(*run.data) : *run.data;
+                        published_.Call(workflow, CallOf(workflow, request, body),
                                         caller.byStranger.value_or(false), answer);
                     } catch (const base::Error& error) {
                         answer(ErrorBody(error.Code(), error.what()), "");

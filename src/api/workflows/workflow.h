@@ -34,6 +34,7 @@ class Forms;
 namespace api {
 
 class GoPluginApi;
+class LostTools;
 class PublishedApi;
 class Reply;
 class Routes;
@@ -46,8 +47,8 @@ public:
     WorkflowApi(const config::CmdFlag& settings, const config::Catalogues& catalogues, accounts::Accounts& accounts,
                 const workflows::NodeTypes& types, workflows::CustomApps& custom_apps, workflows::Workflows& workflows,
                 workflows::WorkflowSaver& saver, runs::Runs& runs, PublishedApi& published, workspace::Forms& forms,
-                workspace::Deployments& deployments, GoPluginApi& go_plugins, const agents::WorkPlaces& places,
-                const chat::RunChats& chats)
+                workspace::Deployments& deployments, GoPluginApi& go_plugins, LostTools& lost_tools,
+                const agents::WorkPlaces& places, const chat::RunChats& chats)
         : settings_(settings),
           catalogues_(catalogues),
           accounts_(accounts),
@@ -60,6 +61,7 @@ public:
           forms_(forms),
           deployments_(deployments),
           go_plugins_(go_plugins),
+          lost_tools_(lost_tools),
           places_(places),
           chats_(chats) {}
 
@@ -85,6 +87,7 @@ private:
     workspace::Forms& forms_;
     workspace::Deployments& deployments_;
     GoPluginApi& go_plugins_;
+    LostTools& lost_tools_;
     const agents::WorkPlaces& places_;
     const chat::RunChats& chats_;
 };

@@ -109,6 +109,9 @@ std::string ModifyWorkflow(const Call& call) {
     json::Value document = DocumentIn(text);
     // As the server reads it, whatever the case of its name.
     const std::int64_t id = json::To<Named>(document).workflowId;
+    if (id == 0 && !document.is_null())
+        base::ThrowInvalid(
+            "workflow_json needs the workflowId of the workflow that it replaces, as get_workflow names it");
     if (id == 0) return call.Send({.method = "POST", .path = "/v1/workflow/modify", .body = text});
 
     const std::string stored = call.Post("/v1/workflow/get", {{"id", id}});

@@ -61,10 +61,17 @@ export const fetchStartProblem = async (id: number) =>
 export const fetchWorkflow = (id: number, project?: string) =>
   read<Workflow & { currentVersion: number }>("workflow/get", { body: { id }, project });
 export const createWorkflow = (workflow: Workflow) => call<Created>("workflow/create", { body: workflow });
+// Tools that a workflow offers no longer, or under another name, with the agents that had chosen them.
+export type LostTools = { name: string; agents: string[] }[];
+interface Saved {
+  currentVersion: number;
+  enabled: boolean;
+  lostTools?: LostTools;
+}
 // Replaces only what the person has seen, and leaves the workflow on or off as it is. "patient": it has code that the
 // server compiles before it answers.
 export const modifyWorkflow = (workflow: Workflow, { version, enabled: wasEnabled }: Seen, patient: boolean) =>
-  call<{ currentVersion: number; enabled: boolean }>("workflow/modify", {
+  call<Saved>("workflow/modify", {
     body: { ...workflow, version, wasEnabled },
     patient,
   });
@@ -91,6 +98,6 @@ export const listVersions = (workflowId: number, { limit, offset }: Pick<Query, 
 export const fetchVersion = async (workflowId: number, version: number): Promise<Workflow> =>
   JSON.parse((await read<{ apps: string }>("workflow/version/get", { body: { workflowId, version } })).apps);
 export const rollBack = (workflowId: number, version: number, { version: currentVersion, enabled: wasEnabled }: Seen) =>
-  call<{ newVersion: number }>("workflow/version/rollback", {
+  call<{ newVersion: number; lostTools?: LostTools }>("workflow/version/rollback", {
     body: { workflowId, version, currentVersion, wasEnabled },
   });

@@ -1,3 +1,4 @@
+import { ElMessage } from "element-plus";
 import { computed, onScopeDispose, ref, shallowRef } from "vue";
 import { isMissing, isRefusal } from "../../api/call";
 import { isOutdated } from "../../api/versions";
@@ -10,6 +11,7 @@ import {
   modifyWorkflow,
   rollBack,
   turnWorkflow,
+  type LostTools,
   type Seen,
 } from "../../api/workflows/workflows";
 import { asked } from "../../forms/confirm";
@@ -39,6 +41,13 @@ export interface Conflict extends Stored {
 export async function fetchStored(id: number, project?: string): Promise<Stored> {
   const { currentVersion: version, ...workflow } = await fetchWorkflow(id, project);
   return { version, workflow: spread(workflow) };
+}
+
+function tellOfLostTools(lost: LostTools = []) {
+  for (const { name, agents } of lost) {
+    const message = t("canvas.tool_lost", { name, agents: agents.join(", ") });
+    ElMessage.warning({ message, duration: 0, showClose: true });
+  }
 }
 
 // Keeps the document on the server, without writing over what somebody else has saved.
@@ -146,13 +155,12 @@ export function useSaving(editor: Editor, openedVersion: number) {
     const document = { ...sent, workflowId: workflowId.value, enabled: enabled.value, project };
     const isSlow = sent.apps.some(({ template }) => isCompiled(template));
     try {
-      if (workflowId.value)
-        ({ currentVersion: version.value, enabled: enabled.value } = await modifyWorkflow(
-          document,
-          { version: version.value, enabled: enabled.value },
-          isSlow,
-        ));
-      else {
+      if (workflowId.value) {
+        const seen = { version: version.value, enabled: enabled.value };
+        const stored = await modifyWorkflow(document, seen, isSlow);
+        ({ currentVersion: version.value, enabled: enabled.value } = stored);
+        tellOfLostTools(stored.lostTools);
+      } else {
         ({ id: workflowId.value, enabled: enabled.value } = await createWorkflow(document));
         version.value = 1;
       }
@@ -226,13 +234,21 @@ export function useSaving(editor: Editor, openedVersion: number) {
 
   // Switching off is never refused.
   async function turn(on: boolean): Promise<boolean> {
-    const done = await changeShown((seen) => turnWorkflow(workflowId.value, on, on ? seen.version : undefined));
-    if (done) enabled.value = on;
-    return done;
+    try {
+      const done = await changeShown((seen) => turnWorkflow(workflowId.value, on, on ? seen.version : undefined));
+      if (done) enabled.value = on;
+      return done;
+    } catch (error) {
+      if (!isMissing(error)) throw error;
+      await storeAnew(workflow.value);
+      return false;
+    }
   }
 
   async function goBack(to: number): Promise<boolean> {
-    const done = await changeShown((seen) => rollBack(workflowId.value, to, seen));
+    const done = await changeShown(async (seen) => {
+      tellOfLostTools((await rollBack(workflowId.value, to, seen)).lostTools);
+    });
     if (done) take(await fetchStored(workflowId.value));
     return done;
   }
