@@ -50,6 +50,27 @@ test("each platform gets the message in its own form", async () => {
   assert.equal(peer.messages.pop().text, 'Lunch\n<at user_id="all">所有人</at>');
 });
 
+test("a long message arrives in pieces, and the last one mentions people", async () => {
+  const cred = await robot("wechat-work-bot", `${peer.options.wecom_webhook}&long=1`);
+  const lines = ["a", "b", "c"].map((letter) => letter.repeat(2000));
+  const message = { cred, content: lines.join("\n"), mentioned_list: "ada" };
+  for (const [msg_type, pieces] of Object.entries({
+    text: lines,
+    markdown: [lines.slice(0, 2).join("\n"), lines[2]],
+  })) {
+    assert.equal((await tryNode(owner, "send-wechat-work-bot-msg", { ...message, msg_type })).error, "");
+    const sent = peer.messages.splice(0);
+    assert.deepEqual(
+      sent.map(({ text }) => text),
+      pieces,
+    );
+    assert.deepEqual(
+      sent.map(({ body }) => body[msg_type].mentioned_list.length),
+      [...pieces.slice(1).map(() => 0), 1],
+    );
+  }
+});
+
 test("a message that wasn't taken fails, and its error names no address", async () => {
   const { wecom_webhook, feishu_webhook } = peer.options;
   const wrong = await robot("wechat-work-bot", wecom_webhook.replace(/key=.*/, "key=wrong-secret"));

@@ -31,9 +31,10 @@ const platforms = {
   wecom: {
     path: /^\/cgi-bin\/webhook\/send$/,
     text: ({ markdown, text }) => (markdown ?? text).content,
-    answer({ query, text }) {
+    answer({ query, text, body }) {
       if (query.get("key") !== keys.wecom) return [200, refusal(93000, "invalid webhook url")];
-      return [200, Buffer.byteLength(text) > 4096 ? refusal(40058, "markdown.content exceed max length") : accepted];
+      const max = body.markdown ? 4096 : 2048;
+      return [200, Buffer.byteLength(text) > max ? refusal(40058, "content exceed max length") : accepted];
     },
   },
   dingtalk: {

@@ -1,7 +1,6 @@
 #include "chat/bots/agent_talk.h"
 
 #include <fmt/format.h>
-#include <fmt/ranges.h>
 
 #include "agents/loop/stream_sanitizer.h"
 #include "base/log/log.h"
@@ -43,19 +42,19 @@ void AgentTalk::OnStepMarkdown(const std::string& text, const std::string&) {
 std::optional<AgentTalk::Unsent> AgentTalk::Answer(const std::string& text,
                                                    const std::function<void(const std::string&)>& on_rest) {
     if (HasJustSaid(text)) return std::nullopt;
-    // Piece by piece, so that what has arrived isn't said again.
-    const std::vector<std::string> pieces = Split(text, max_text_);
-    for (auto next = pieces.begin(); next != pieces.end(); ++next) {
-        const auto rest = [&] { return fmt::format("{}", fmt::join(next, pieces.end(), "\n")); };
-        if (next != pieces.begin()) on_rest(rest());
-        try {
-            Say(*next);
-        } catch (const base::Error& error) {
-            if (IsFinal(error) && !stop_.stop_requested()) throw;
-            return Unsent{rest(), error.what()};
-        }
+    std::string left = text;
+    try {
+        SendPieces(
+            platform_.PiecesOf(text), [this](const std::string& piece) { Say(piece); },
+            [&](const std::string& rest) {
+                left = rest;
+                on_rest(rest);
+            });
+        return std::nullopt;
+    } catch (const base::Error& error) {
+        if (IsFinal(error) && !stop_.stop_requested()) throw;
+        return Unsent{left, error.what()};
     }
-    return std::nullopt;
 }
 
 void AgentTalk::EndTurn() {

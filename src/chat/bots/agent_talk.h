@@ -7,7 +7,6 @@
 
 #include "agents/hosts/bot_chat.h"
 #include "chat/bots/bot.h"
-#include "chat/bots/long_texts.h"
 
 namespace chat {
 
@@ -17,15 +16,12 @@ class Platform;
 // How an agent talks to a chat: each thing that it says is a message of its own.
 class AgentTalk : public agents::BotChat {
 public:
-    // `max_text` is what the platform takes as one message, in bytes.
-    AgentTalk(Platform& platform, Chat chat, std::string person, const ChatTexts& texts, std::stop_token stop,
-              std::size_t max_text = kMaxText)
+    AgentTalk(Platform& platform, Chat chat, std::string person, const ChatTexts& texts, std::stop_token stop)
         : platform_(platform),
           chat_(std::move(chat)),
           stop_(std::move(stop)),
           person_(std::move(person)),
-          texts_(texts),
-          max_text_(max_text) {}
+          texts_(texts) {}
 
     std::string ChatId() const override { return person_; }
     std::string Bot() const override;
@@ -54,7 +50,6 @@ private:
 
     const std::string person_;
     const ChatTexts& texts_;
-    const std::size_t max_text_;
     std::mutex step_;             // held while it is said, so that results come after it
     bool has_said_step_ = false;  // in this turn
 };

@@ -1,5 +1,8 @@
 #include "chat/bots/long_texts.h"
 
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+
 #include <algorithm>
 
 #include "base/text/utf8.h"
@@ -8,18 +11,38 @@ namespace chat {
 namespace {
 
 constexpr std::string_view kFence = "```";
-constexpr std::string_view kClosing = "\n```";
 constexpr std::size_t kMaxOpening = 40;
 
-// The line that opens the block of code in which the text ends; "" where it ends in none.
-std::string OpenFence(std::string_view text) {
+// What is open where a text is cut: how this piece ends it, and the next one begins it anew.
+struct Torn {
+    std::string closing;
+    std::string opening;
+};
+
+Torn TornMarkdown(std::string_view text) {
     std::string_view opening;
     while (!text.empty()) {
         const std::string_view line = text.substr(0, text.find('\n'));
         if (line.starts_with(kFence)) opening = opening.empty() ? line : std::string_view();
         text.remove_prefix(std::min(line.size() + 1, text.size()));
     }
-    return std::string(opening.size() > kMaxOpening ? kFence : opening);
+    if (opening.empty()) return {};
+    return {"\n```", std::string(opening.size() > kMaxOpening ? kFence : opening) + "\n"};
+}
+
+Torn TornHtml(std::string_view text) {
+    std::vector<std::string_view> open;
+    for (std::size_t at = text.find('<'); at != text.npos; at = text.find('<', at + 1)) {
+        const std::string_view tag = text.substr(at, text.find('>', at) - at + 1);
+        if (!tag.starts_with("</")) open.push_back(tag);
+        else if (!open.empty()) open.pop_back();
+    }
+    Torn torn;
+    for (const std::string_view tag : open) {
+        torn.closing.insert(0, fmt::format("</{}>", tag.substr(1, tag.find_first_of(" >") - 1)));
+        torn.opening += tag;
+    }
+    return torn;
 }
 
 std::string_view FirstLines(std::string_view text, std::size_t max) {
@@ -42,23 +65,36 @@ std::string Truncated(std::string text, std::size_t max, std::string_view mark) 
     return std::string(kept).append(mark);
 }
 
-std::vector<std::string> Split(std::string_view text, std::size_t max) {
+std::vector<std::string> Split(std::string_view text, std::size_t max, Markup markup) {
+    const auto torn_in = [&](const std::string& piece) {
+        const Torn torn = markup == Markup::Html ? TornHtml(piece) : TornMarkdown(piece);
+        // Marks without end are no marks.
+        return torn.opening.size() + torn.closing.size() <= max / 2 ? torn : Torn();
+    };
     std::vector<std::string> pieces;
-    std::string opening;  // of the block of code that the last cut has torn
+    std::string opening;  // of what the last cut has torn
     while (opening.size() + text.size() > max) {
         std::string_view piece = FirstLines(text, max - opening.size());
-        std::string fence = OpenFence(opening + std::string(piece));
-        if (!fence.empty()) {
-            piece = FirstLines(text, max - opening.size() - kClosing.size());
-            fence = OpenFence(opening + std::string(piece));
+        Torn torn = torn_in(opening + std::string(piece));
+        if (opening.size() + piece.size() + torn.closing.size() > max) {
+            piece = FirstLines(text, max - opening.size() - torn.closing.size());
+            torn = torn_in(opening + std::string(piece));
         }
-        pieces.push_back(opening + std::string(piece) + std::string(fence.empty() ? "" : kClosing));
+        pieces.push_back(opening + std::string(piece) + torn.closing);
         text.remove_prefix(piece.size());
         if (text.starts_with('\n')) text.remove_prefix(1);
-        opening = fence.empty() ? "" : fence + "\n";
+        opening = torn.opening;
     }
     if (!text.empty()) pieces.push_back(opening + std::string(text));
     return pieces;
+}
+
+void SendPieces(const std::vector<std::string>& pieces, const std::function<void(const std::string& piece)>& send,
+                const std::function<void(const std::string& rest)>& on_rest) {
+    for (auto next = pieces.begin(); next != pieces.end(); ++next) {
+        if (next != pieces.begin()) on_rest(fmt::format("{}", fmt::join(next, pieces.end(), "\n")));
+        send(*next);
+    }
 }
 
 }  // namespace chat

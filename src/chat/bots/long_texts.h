@@ -1,6 +1,8 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
+#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -14,8 +16,14 @@ inline constexpr std::size_t kMaxText = 4096;
 inline constexpr std::string_view kCut = "\n\n... _(content truncated due to length limit)_";
 std::string Truncated(std::string text, std::size_t max = kMaxText, std::string_view mark = kCut);
 
-// The text in pieces that are short enough, cut at the ends of lines where possible. A block of code that is cut goes
-// on as one in the next piece.
-std::vector<std::string> Split(std::string_view text, std::size_t max = kMaxText);
+// The text in pieces that are short enough, cut at the ends of lines where possible. What a cut tears, such as a block
+// of code, goes on in the next piece.
+enum class Markup : std::uint8_t { Markdown, Html };
+std::vector<std::string> Split(std::string_view text, std::size_t max = kMaxText, Markup markup = Markup::Markdown);
+
+// Sends the pieces of a text one after the other. Before each further one, `on_rest` gets what is left of the text, so
+// that whoever is cut off goes on with that: nothing that has arrived is said again.
+void SendPieces(const std::vector<std::string>& pieces, const std::function<void(const std::string& piece)>& send,
+                const std::function<void(const std::string& rest)>& on_rest);
 
 }  // namespace chat

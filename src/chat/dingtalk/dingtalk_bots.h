@@ -25,8 +25,8 @@ public:
     ai::BotAppResponseData Describe(const Bot& bot, const json::Object& data, const std::string& command) override;
     std::string_view RefusalOf(const ChatMessage& message) const override;
 
-    void Say(const Chat& chat, const std::string& title, const std::string& markdown,
-             const std::stop_token& stop) override;
+    void SayPiece(const Chat& chat, const std::string& title, const std::string& piece,
+                  const std::stop_token& stop) override;
     void SendFile(const Chat& chat, const base::NamedFile& file) override;
     void Help(const ChatMessage& message, const std::string& title, const std::string& text) override;
 

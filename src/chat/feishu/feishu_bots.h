@@ -26,8 +26,8 @@ public:
     json::Object WithText(json::Object data, const std::string& text) const override;
     ai::BotAppResponseData Describe(const Bot& bot, const json::Object& event, const std::string& command) override;
 
-    void Say(const Chat& chat, const std::string& title, const std::string& markdown,
-             const std::stop_token& stop) override;
+    void SayPiece(const Chat& chat, const std::string& title, const std::string& piece,
+                  const std::stop_token& stop) override;
     void SendFile(const Chat& chat, const base::NamedFile& file) override;
 
 private:

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "base/backoff.h"
 #include "base/reason.h"
 #include "base/sleep.h"
 #include "base/text/utf8.h"
@@ -17,6 +18,9 @@ constexpr std::size_t kMaxAnswer = 1 << 20;
 constexpr int kMaxAttempts = 3;
 constexpr std::chrono::milliseconds kPause = 1s;
 constexpr std::chrono::milliseconds kMaxPause = 30s;
+// Of a node that sends something.
+constexpr base::Backoff kBackoff(4s, 30s);
+constexpr std::chrono::milliseconds kMaxPauses = 2min;
 
 // Null for a page of a proxy or of another site, which is no answer of a platform.
 json::Value ReadAnswer(const std::string& body) {
@@ -40,23 +44,28 @@ std::string CodeOf(const json::Object& answer, const Verdict& verdict) {
     return detail.empty() ? code : code + "/" + detail;
 }
 
+std::chrono::seconds WantedPause(const http::Response& response, const json::Value& answer, const Verdict& verdict) {
+    boost::system::error_code missing;
+    const json::Value* const after = verdict.pause.empty() ? nullptr : answer.find_pointer(verdict.pause, missing);
+    return after && after->is_int64() ? std::chrono::seconds(after->get_int64()) : http::RetryAfter(response);
+}
+
 json::Object Judge(const http::Response& response, const Verdict& verdict) {
     const json::Value value = ReadAnswer(response.body);
     const json::Object* const answer = value.if_object();
     const std::string reason = answer ? TextOf(*answer, verdict.reason) : "";
     const std::string code = answer ? CodeOf(*answer, verdict) : "";
-    if (response.status >= 300) throw Refusal(response.status, reason, code, verdict.IsBusy(code));
+    if (response.status >= 300)
+        throw Refusal(response.status, reason, code, verdict.IsBusy(code), {}, WantedPause(response, value, verdict));
     if (!answer) throw Refusal(response.status, "the answer is not from this platform; check the address");
     if (!code.empty() && code != "0") throw Refusal(response.status, reason, code, verdict.IsBusy(code), *answer);
     return *answer;
 }
 
-// How long the platform wants to be left alone; 0 when it doesn't say.
-std::chrono::seconds WantedPause(const http::Response& response, const Verdict& verdict) {
-    boost::system::error_code missing;
-    const json::Value answer = verdict.pause.empty() ? json::Value() : ReadAnswer(response.body);
-    const json::Value* const after = answer.find_pointer(verdict.pause, missing);
-    return after && after->is_int64() ? std::chrono::seconds(after->get_int64()) : http::RetryAfter(response);
+// Nobody knows whether a request has arrived whose connection has broken: a second message is better than none.
+bool IsBroken(const base::Error& error) {
+    const std::string code = base::ReasonOf(error).code;
+    return code == "no_connection" || code == "no_answer";
 }
 
 }  // namespace
@@ -68,19 +77,29 @@ bool IsFinal(const base::Error& error) {
            (refusal->Status() < 300 || refusal->Status() == 400 || refusal->Status() == 403);
 }
 
+bool MayHaveArrived(const base::Error& error) {
+    const std::string code = base::ReasonOf(error).code;
+    return code == "too_slow" || code == "no_answer";
+}
+
+std::optional<std::chrono::milliseconds> PauseAfter(const base::Error& error, std::chrono::milliseconds age) {
+    const auto* const refusal = dynamic_cast<const Refusal*>(&error);
+    if (refusal ? !refusal->IsBusy() : !IsBroken(error)) return std::nullopt;
+    const std::chrono::milliseconds wanted = refusal ? refusal->Pause() : 0s;
+    const auto pause = std::max(kBackoff.ForAge(age), wanted);
+    return age + pause <= kMaxPauses ? std::optional(pause) : std::nullopt;
+}
+
 json::Object Ask(http::Client& client, const http::Outgoing& request, const Verdict& verdict) {
     for (int attempt = 1;; ++attempt) {
         std::chrono::milliseconds pause = kPause * attempt;
         try {
-            const http::Response response = client.Send(request);
-            if (response.status >= 300)
-                if (const auto wanted = WantedPause(response, verdict); wanted > 0s) pause = wanted;
-            return Judge(response, verdict);
+            return Judge(client.Send(request), verdict);
         } catch (const Refusal& refusal) {
+            if (refusal.Pause() > 0s) pause = refusal.Pause();
             if (!refusal.IsBusy() || attempt == kMaxAttempts || pause > kMaxPause) throw;
         } catch (const base::Error& error) {
-            // Nobody knows whether the request has arrived: a second message is better than none.
-            if (attempt == kMaxAttempts || base::ReasonOf(error).code != "no_connection") throw;
+            if (attempt == kMaxAttempts || !IsBroken(error)) throw;
         }
         base::Sleep(pause, request.stop);
     }

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <algorithm>
+#include <chrono>
+#include <optional>
 #include <span>
 #include <stop_token>
 #include <string>
@@ -16,13 +18,15 @@ namespace chat {
 class Refusal : public base::Error {
 public:
     // `code` and `reason` as the platform gives them. `is_busy`: the code says that the platform can't do it now.
-    Refusal(int status, std::string reason, std::string code = {}, bool is_busy = false, json::Object answer = {})
+    Refusal(int status, std::string reason, std::string code = {}, bool is_busy = false, json::Object answer = {},
+            std::chrono::seconds pause = {})
         : base::Error(base::codes::kInternal, TextOf(status, reason, code)),
           status_(status),
           is_busy_(is_busy || status == 429 || status >= 500),
           code_(std::move(code)),
           reason_(std::move(reason)),
-          answer_(std::move(answer)) {}
+          answer_(std::move(answer)),
+          pause_(pause) {}
 
     int Status() const { return status_; }  // of HTTP; most platforms refuse with 200
     const std::string& PlatformCode() const { return code_; }
@@ -30,6 +34,8 @@ public:
     const json::Object& Answer() const { return answer_; }
     // Whether the platform is overloaded, broken or asked too often, which passes.
     bool IsBusy() const { return is_busy_; }
+    // How long it wants to be left alone; 0 when it doesn't say.
+    std::chrono::seconds Pause() const { return pause_; }
 
 private:
     static std::string TextOf(int status, const std::string& reason, const std::string& code) {
@@ -42,11 +48,17 @@ private:
     std::string code_;
     std::string reason_;
     json::Object answer_;
+    std::chrono::seconds pause_;
 };
 
 // Whether the platform would refuse the same again. After any other failure it may take it later: when it can be
 // reached again, has recovered, or knows the credential, which somebody may mend.
 bool IsFinal(const base::Error& error);
+// Whether the platform has got a message and not said what becomes of it: people may read it.
+bool MayHaveArrived(const base::Error& error);
+// How long a node leaves a platform alone that can't take its message now, and couldn't for this long. Nothing for a
+// failure that doesn't pass, or when that would take more than two minutes in all.
+std::optional<std::chrono::milliseconds> PauseAfter(const base::Error& error, std::chrono::milliseconds age);
 
 // How a platform's answers say how it went. A code of 0, or none, means success.
 struct Verdict {

@@ -78,13 +78,24 @@ json::Value Telegram::CallWithMarkup(const std::string& bot_token, std::string_v
     }
 }
 
+bool Telegram::Fits(std::string_view text) {
+    constexpr std::ptrdiff_t kMaxLength = 4096;
+    const auto begins = std::ranges::count_if(text, [](unsigned char byte) { return byte < 0x80 || byte >= 0xC0; });
+    const auto large = std::ranges::count_if(text, [](unsigned char byte) { return byte >= 0xF0; });
+    return begins + large <= kMaxLength;
+}
+
+json::Object Telegram::ReplyTo(const std::string& message) {
+    if (message.empty()) return {};
+    return {{"reply_to_message_id", json::Parse(message)}, {"allow_sending_without_reply", true}};
+}
+
 void Telegram::SendMarkdown(const std::string& bot_token, const std::string& chat_id, const std::string& text,
                             std::stop_token stop, const std::string& reply_to) {
-    json::Object body{{"chat_id", base::Trim(chat_id)}, {"text", ToTelegramMarkdown(text)}, {"parse_mode", "Markdown"}};
-    if (!reply_to.empty()) {
-        body["reply_to_message_id"] = json::Parse(reply_to);
-        body["allow_sending_without_reply"] = true;
-    }
+    json::Object body = ReplyTo(reply_to);
+    body["chat_id"] = base::Trim(chat_id);
+    body["text"] = ToTelegramMarkdown(text);
+    body["parse_mode"] = "Markdown";
     CallWithMarkup(bot_token, "sendMessage", std::move(body), std::move(stop));
 }
 

@@ -45,6 +45,13 @@ public:
     void SendMarkdown(const std::string& bot_token, const std::string& chat_id, const std::string& text,
                       std::stop_token stop = {}, const std::string& reply_to = {});
 
+    // Whether Telegram takes this text as one message: it counts characters, and large ones such as smileys twice.
+    static bool Fits(std::string_view text);
+
+    // Parameters that make a message the answer to this one; in a group, it also appears in the same topic. None for
+    // "".
+    static json::Object ReplyTo(const std::string& message);
+
     // What a bot may send, in bytes.
     static constexpr std::uintmax_t kMaxFile = 50 << 20;
 

@@ -18,6 +18,7 @@
 #include "chat/bots/chat_files.h"
 #include "chat/bots/chat_texts.h"
 #include "chat/bots/long_texts.h"
+#include "chat/messages/awaited_replies.h"
 #include "chat/messages/message_flow.h"
 #include "chat/platforms/post.h"
 #include "chat/platforms/telegram_markdown.h"
@@ -37,6 +38,7 @@ constexpr auto kPollingTime = 10s;
 constexpr auto kWebhookCheck = 1h;
 // Of a bot that is asked for the first time, only what comes from now on counts.
 constexpr std::int64_t kNewest = std::numeric_limits<std::int64_t>::max();
+constexpr std::int64_t kOldest = 1;
 
 // What agents can deal with, and of what else they say that they can't. All others, such as stickers, say nothing.
 constexpr std::string_view kKinds[] = {"text", "photo", "document", "video", "audio", "location"};
@@ -95,6 +97,8 @@ void TelegramBots::Listen(const Bot& bot, MessageFlow&, const std::stop_token& s
                                     .value_or(TelegramPosition{.botId = bot.id});
     while (!stop.stop_requested()) {
         if (IsCalledBack(bot) && HasWebhook(bot)) {
+            // Whatever Telegram can't deliver counts once the bot is asked again.
+            if (std::exchange(position.updateId, kOldest) != kOldest) Store(position);
             base::Sleep(kWebhookCheck, stop);
             continue;
         }
@@ -103,20 +107,24 @@ void TelegramBots::Listen(const Bot& bot, MessageFlow&, const std::stop_token& s
             Poll(bot, is_first ? kNewest : position.updateId + 1, is_first ? 0s : kPollingTime, stop);
         if (!updates.is_array() || (updates.get_array().empty() && !is_first)) continue;
         // From now on all count, also those that come while nobody asks.
-        if (is_first) position.updateId = 1;
+        if (is_first) position.updateId = kOldest;
         for (const json::Value& update : updates.get_array()) {
             if (!update.is_object()) continue;
             Receive(bot, update.get_object(), How::Polled);
             // After a quiet week, Telegram counts on from any number, perhaps a lower one.
             position.updateId = NumberIn(&update.get_object(), "update_id");
         }
-        services_.databases.Main().Write([&](storage::Connection& connection) {
-            if (connection.Update<TelegramPosition>("update_id=? where bot_id=?", position.updateId, bot.id) > 0)
-                return;
-            TelegramPosition row = position;
-            connection.Insert(row);
-        });
+        Store(position);
     }
+}
+
+void TelegramBots::Store(const TelegramPosition& position) {
+    services_.databases.Main().Write([&](storage::Connection& connection) {
+        if (connection.Update<TelegramPosition>("update_id=? where bot_id=?", position.updateId, position.botId) > 0)
+            return;
+        TelegramPosition row = position;
+        connection.Insert(row);
+    });
 }
 
 // Until Telegram accepts the address, the bot is asked for its messages, or keeps the webhook that it had.
@@ -205,6 +213,24 @@ void TelegramBots::Press(const Bot& bot, const json::Object& update) {
     } catch (const base::Error& error) {
         base::log::Error("[telegram] nothing can become of a pressed button: {} {}", error.what(), error.Cause());
     }
+}
+
+// Of a renewed token, only the part behind the bot's number is new.
+void TelegramBots::IdChanged(const Bot& before, const Bot& after) {
+    const auto number = [](const Bot& bot) {
+        const std::string token = TokenOf(bot);
+        return token.substr(0, token.find(':'));
+    };
+    if (number(before) != number(after)) return;
+    for (storage::Database* const database : services_.databases.All())
+        database->Write([&](storage::Connection& connection) {
+            connection.Update<WaitForReplyAppInst>("cred_hash=? where cred_hash=?", after.id, before.id);
+            connection.Update<InlineKeyboardAppInst>("bot_id=? where bot_id=?", after.id, before.id);
+        });
+    services_.databases.Main().Write([&](storage::Connection& connection) {
+        if (!connection.Find<TelegramPosition>("where bot_id=?", after.id))
+            connection.Update<TelegramPosition>("bot_id=? where bot_id=?", after.id, before.id);
+    });
 }
 
 void TelegramBots::BotChanged(const Bot* before, const Bot* after) {

@@ -20,6 +20,7 @@ class BotProblems;
 class Bots;
 class ChatFiles;
 class InlineButtons;
+struct TelegramPosition;
 class TelegramRegistration;
 
 // Telegram's bots. Each is asked for its updates by long polling, unless Telegram calls this server.
@@ -65,6 +66,7 @@ public:
     void Help(const ChatMessage& message, const std::string& title, const std::string& text) override;
     std::string Escape(std::string_view text) const override { return EscapeHtml(text); }
 
+    void IdChanged(const Bot& before, const Bot& after) override;
     void BotChanged(const Bot* before, const Bot* after) override;
     void CommandsChanged(const Bot& bot) override;
     // Telegram may have been too busy for a change of a bot's commands.
@@ -73,6 +75,7 @@ public:
 private:
     enum class How { Polled, CalledBack };
 
+    void Store(const TelegramPosition& position);
     bool HasWebhook(const Bot& bot);
     json::Value Poll(const Bot& bot, std::int64_t offset, std::chrono::seconds patience, const std::stop_token& stop);
     void Receive(const Bot& bot, const json::Object& update, How how);

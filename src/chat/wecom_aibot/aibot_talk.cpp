@@ -3,7 +3,6 @@
 #include "base/log/log.h"
 #include "base/sleep.h"
 #include "base/text/values.h"
-#include "chat/bots/long_texts.h"
 #include "chat/wecom_aibot/wecom_aibots.h"
 
 namespace chat {
@@ -16,7 +15,7 @@ constexpr auto kUpdateInterval = 200ms;
 }  // namespace
 
 AiBotTalk::AiBotTalk(WecomAiBots& bots, Chat chat, std::string person, const ChatTexts& texts, std::stop_token stop)
-    : AgentTalk(bots, std::move(chat), std::move(person), texts, std::move(stop), kMaxAiBotText), bots_(bots) {}
+    : AgentTalk(bots, std::move(chat), std::move(person), texts, std::move(stop)), bots_(bots) {}
 
 void AiBotTalk::OnDraft(const std::string& text) {
     if (base::Trim(text).empty()) return;
@@ -48,7 +47,7 @@ void AiBotTalk::Show(const std::stop_token& stop) {
                 is_shown_ = true;
                 lock.unlock();
                 try {
-                    const std::string text = Split(draft.text, kMaxAiBotText).front();
+                    const std::string text = bots_.PiecesOf(draft.text).front();
                     if (!bots_.ReplyStream(chat_, draft.streamId, text, false, stop_)) return;
                 } catch (const base::Error& error) {
                     base::log::Debug("[wecom-aibot] a draft can't be shown: {}", error.what());
@@ -69,7 +68,7 @@ void AiBotTalk::Finish(const std::string& text) {
         draft = std::exchange(draft_, {});
         is_shown_ = true;
     }
-    const std::vector<std::string> pieces = Split(base::Trim(text).empty() ? draft.text : text, kMaxAiBotText);
+    const std::vector<std::string> pieces = bots_.PiecesOf(base::Trim(text).empty() ? draft.text : text);
     if (draft.streamId.empty()) draft.streamId = GenerateReqID("stream");
     for (const std::string& piece : pieces)
         if (&piece != &pieces.front() || !bots_.ReplyStream(chat_, draft.streamId, piece, true, stop_))

@@ -30,8 +30,9 @@ public:
     bool TakesAnyKind() const override { return false; }
     bool HasFolder() const override { return false; }
 
-    void Say(const Chat& chat, const std::string& title, const std::string& markdown,
-             const std::stop_token& stop) override;
+    std::vector<std::string> PiecesOf(const std::string& markdown) const override;
+    void SayPiece(const Chat& chat, const std::string& title, const std::string& piece,
+                  const std::stop_token& stop) override;
     void SendFile(const Chat& chat, const base::NamedFile& file) override;
     std::unique_ptr<agents::BotChat> Talk(const ChatMessage& message, const std::stop_token& stop) override;
 
@@ -56,8 +57,5 @@ private:
     BotCommands& commands_;
     AnswerQueue& answers_;
 };
-
-// The most that WeCom takes as one message, in bytes.
-inline constexpr std::size_t kMaxAiBotText = 20480;
 
 }  // namespace chat

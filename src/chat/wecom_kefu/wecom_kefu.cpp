@@ -45,6 +45,7 @@ ChatMessage WecomKefu::Read(const Bot& bot, const json::Object& data) const {
             .unread = UnreadIn(message.msgtype),
             .sentAt = base::Time(std::chrono::seconds(message.sendTime)),
             .date = message.sendTime,
+            .wantsAnswer = message.msgtype != "event",
             .data = json::Text(data)};
 }
 
@@ -110,7 +111,9 @@ json::Object WecomKefu::Send(const Chat& chat, std::string_view kind, const json
     }
 }
 
-WecomKefu::Rest WecomKefu::InPieces(const std::string& text) { return {.pieces = Split(text, kMaxKefuText)}; }
+std::vector<std::string> WecomKefu::PiecesOf(const std::string& markdown) const {
+    return Split(markdown, kMaxKefuText);
+}
 
 void WecomKefu::SendText(const Chat& chat, Rest rest, const std::stop_token& stop,
                          const std::function<void(const Rest&)>& keep) {
@@ -134,8 +137,8 @@ void WecomKefu::SendText(const Chat& chat, Rest rest, const std::stop_token& sto
     }
 }
 
-void WecomKefu::Say(const Chat& chat, const std::string&, const std::string& markdown, const std::stop_token& stop) {
-    SendText(chat, InPieces(markdown), stop);
+void WecomKefu::SayPiece(const Chat& chat, const std::string&, const std::string& piece, const std::stop_token& stop) {
+    SendText(chat, {.pieces = {piece}}, stop);
 }
 
 void WecomKefu::SendFile(const Chat& chat, const base::NamedFile& file) {

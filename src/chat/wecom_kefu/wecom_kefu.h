@@ -58,7 +58,6 @@ public:
         std::vector<std::string> pieces;
         std::int64_t answers = 0;  // which the customer's message has, if the first piece has arrived already
     };
-    static Rest InPieces(const std::string& text);
     // Where more pieces are needed than WeCom takes, the last one ends with a mark. `keep` gets what is left of a long
     // text before each piece, and whoever has been cut off goes on with that.
     void SendText(const Chat& chat, Rest rest, const std::stop_token& stop,
@@ -66,8 +65,9 @@ public:
     // By this code WeCom refuses a message while a colleague serves the customer.
     static constexpr int kForColleague = 95018;
     static bool IsForColleague(const base::Error& error);
-    void Say(const Chat& chat, const std::string& title, const std::string& markdown,
-             const std::stop_token& stop) override;
+    std::vector<std::string> PiecesOf(const std::string& markdown) const override;
+    void SayPiece(const Chat& chat, const std::string& title, const std::string& piece,
+                  const std::stop_token& stop) override;
     void SendFile(const Chat& chat, const base::NamedFile& file) override;
 
 private:

@@ -1,12 +1,14 @@
 #include "accounts/accounts.h"
 #include "accounts/credentials/credentials.h"
 #include "base/text/values.h"
+#include "chat/bots/long_texts.h"
 #include "chat/bundle.h"
 #include "chat/messages/run_chats.h"
 #include "chat/platforms/dingtalk.h"
 #include "chat/platforms/feishu.h"
 #include "chat/platforms/wecom.h"
 #include "http/client/client.h"
+#include "nodes/chat/sending_node.h"
 #include "nodes/nodes.h"
 
 namespace nodes {
@@ -23,20 +25,31 @@ struct Robot {
 BOOST_DESCRIBE_STRUCT(Robot, (), (webhookUrl, secret))
 
 // Lets the robot of a group write to it.
-class GroupMessage : public engine::BaseApp {
+class GroupMessage : public SendingNode {
 public:
     engine::Outcome Run() final try {
-        if (!base::Trim(content_).empty()) return Done(Send());
-        if (chats_.AsksNothing(Execution())) return Done();
-        return Fail("the message is empty", base::Because("empty").At("content"));
+        const std::string content = Settings().Text("content");
+        if (base::Trim(content).empty()) {
+            if (chats_.AsksNothing(Execution())) return Done();
+            return Fail("the message is empty", base::Because("empty").At("content"));
+        }
+        json::Object answer;
+        SendText(
+            content, [this](const std::string& text) { return chat::Split(text, MaxText()); },
+            [&](const Piece& piece) { answer = Send(piece.text, piece.isLast); });
+        return Done(std::move(answer));
+    } catch (const storage::Unavailable&) {
+        throw;
     } catch (const base::Error& error) {
         Error(error.what());
-        return Fail(error.what(), base::ReasonOf(error, base::Because("other").At("cred").Quoting(error.what())));
+        engine::Outcome outcome = Unsent(error, chats_, "");
+        if (outcome.reason.code == "other") outcome.reason.setting = "cred";
+        return outcome;
     }
 
 protected:
     GroupMessage(const engine::NodeSetup& setup, chat::RunChats& chats)
-        : BaseApp(setup), chats_(chats), chat_(Settings().Trimmed("chat_id")), content_(Settings().Text("content")) {}
+        : SendingNode(setup), chats_(chats), chat_(Settings().Trimmed("chat_id")) {}
 
     Robot Need(accounts::Credentials& credentials, const char* kind) const {
         auto robot =
@@ -44,12 +57,13 @@ protected:
         if (robot.webhookUrl.empty()) Refuse("webhook_url should be set", base::Because("empty").At("cred"));
         return robot;
     }
-    // What the platform answers. Throws Error when it hasn't taken the message.
-    virtual json::Object Send() = 0;
+    // What the platform takes as one message, in bytes.
+    virtual std::size_t MaxText() const = 0;
+    // What the platform answers. Throws Error when it hasn't taken the message. Only the last one mentions people.
+    virtual json::Object Send(const std::string& text, bool is_last) = 0;
 
     chat::RunChats& chats_;
     const std::string chat_;
-    const std::string content_;
 };
 
 class DingtalkMessage final : public GroupMessage {
@@ -63,14 +77,15 @@ public:
           title_(Settings().Text("title")) {}
 
 private:
-    json::Object Send() override {
-        const json::Object at{{"atUserIds", json::Array()}, {"isAtAll", chat_ == kEverybody}};
+    std::size_t MaxText() const override { return 20'000; }
+    json::Object Send(const std::string& text, bool is_last) override {
+        const json::Object at{{"atUserIds", json::Array()}, {"isAtAll", is_last && chat_ == kEverybody}};
         const json::Object message =
             is_markdown_ ? json::Object{{"at", at},
-                                        {"markdown", json::Object{{"title", title_.empty() ? "quenrift" : title_},
-                                                                  {"text", content_}}},
+                                        {"markdown",
+                                         json::Object{{"title", title_.empty() ? "quenrift" : title_}, {"text", text}}},
                                         {"msgtype", "markdown"}}
-                         : json::Object{{"at", at}, {"text", json::Object{{"content", content_}}}, {"msgtype", "text"}};
+                         : json::Object{{"at", at}, {"text", json::Object{{"content", text}}}, {"msgtype", "text"}};
         return dingtalk_.PostToGroup(robot_.webhookUrl, robot_.secret, message, StopToken());
     }
 
@@ -87,8 +102,9 @@ public:
         : GroupMessage(setup, chats), feishu_(client), robot_(Need(credentials, "feishu-bot")) {}
 
 private:
-    json::Object Send() override {
-        return feishu_.SendText(robot_.webhookUrl, robot_.secret, content_, chat_ == kEverybody, StopToken());
+    std::size_t MaxText() const override { return 18'000; }  // its requests have 20 KB at most
+    json::Object Send(const std::string& text, bool is_last) override {
+        return feishu_.SendText(robot_.webhookUrl, robot_.secret, text, is_last && chat_ == kEverybody, StopToken());
     }
 
     chat::Feishu feishu_;
@@ -111,13 +127,15 @@ public:
     }
 
 private:
-    json::Object Send() override {
+    std::size_t MaxText() const override { return kind_ == "text" ? 2048 : 4096; }
+    json::Object Send(const std::string& text, bool is_last) override {
         if (kind_ != "text" && kind_ != "markdown") base::ThrowInternal(" invalid message type");
-        return wecom_.PostToGroup(robot_.webhookUrl,
-                                  {{"chatid", chat_},
-                                   {"msgtype", kind_},
-                                   {kind_, json::Object{{"content", content_}, {"mentioned_list", mentioned_}}}},
-                                  StopToken());
+        return wecom_.PostToGroup(
+            robot_.webhookUrl,
+            {{"chatid", chat_},
+             {"msgtype", kind_},
+             {kind_, json::Object{{"content", text}, {"mentioned_list", is_last ? mentioned_ : json::Array()}}}},
+            StopToken());
     }
 
     chat::Wecom wecom_;

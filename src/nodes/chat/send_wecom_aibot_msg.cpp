@@ -1,6 +1,7 @@
 #include "chat/bots/bots.h"
 #include "chat/bundle.h"
 #include "chat/messages/run_chats.h"
+#include "nodes/chat/sending_node.h"
 #include "nodes/nodes.h"
 #include "storage/database.h"
 
@@ -9,22 +10,26 @@ namespace {
 
 // Writes to whoever has started the run with a message to an AI bot of WeCom. After a crash it does so again: a second
 // message is better than none.
-class SendWecomAibotMsg final : public engine::BaseApp {
+class SendWecomAibotMsg final : public SendingNode {
 public:
     SendWecomAibotMsg(const engine::NodeSetup& setup, chat::Bundle& chat)
-        : BaseApp(setup), chat_(chat), platform_(*chat.bots.OfCredential("wecom-aibot")) {}
+        : SendingNode(setup), chat_(chat), platform_(*chat.bots.OfCredential("wecom-aibot")) {}
 
-    engine::Outcome Run() override try {
+    engine::Outcome Run() override {
         if (Settings().Trimmed("content").empty())
             Refuse("there is nothing to send", base::Because("empty").At("content"));
         const chat::Chat receiver = Receiver();
-        platform_.Say(receiver, "", Settings().Text("content"), StopToken());
-        chat_.runChats.NoteAnswer(Execution(), receiver.id);
-        return Done(json::Object{{"result", "ok"}, {"chatId", receiver.id}});
-    } catch (const storage::Unavailable&) {
-        throw;  // the engine repeats the step
-    } catch (const base::Error& error) {
-        return Fail(error.what(), base::ReasonOf(error, base::Because("other").Quoting(error.what())));
+        try {
+            SendText(
+                Settings().Text("content"), [this](const std::string& text) { return platform_.PiecesOf(text); },
+                [&](const Piece& piece) { platform_.SayPiece(receiver, "", piece.text, StopToken()); });
+            chat_.runChats.NoteAnswer(Execution(), receiver.id);
+            return Done(json::Object{{"result", "ok"}, {"chatId", receiver.id}});
+        } catch (const storage::Unavailable&) {
+            throw;  // the engine repeats the step
+        } catch (const base::Error& error) {
+            return Unsent(error, chat_.runChats, receiver.id);
+        }
     }
 
 private:

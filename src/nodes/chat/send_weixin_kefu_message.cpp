@@ -13,6 +13,7 @@
 #include "chat/wecom_kefu/wecom_kefu.h"
 #include "config/links.h"
 #include "http/client/client.h"
+#include "nodes/chat/sending_node.h"
 #include "nodes/nodes.h"
 #include "runs/bundle.h"
 #include "runs/runs.h"
@@ -28,12 +29,12 @@ constexpr std::string_view kMediaKinds[] = {"image", "file", "video"};
 
 // Answers the customer whose message has started the run. After a crash it does so again, and goes on with a long text
 // where it was: a second message is better than none. While a colleague serves him, it leaves the answer to that one.
-class SendWeixinKefuMessage final : public engine::BaseApp, engine::Waits {
+class SendWeixinKefuMessage final : public SendingNode {
 public:
     SendWeixinKefuMessage(const engine::NodeSetup& setup, const config::CmdFlag& settings, http::Client& client,
                           const chat::ChatFiles& files, chat::RunChats& chats, chat::WecomKefu& wecom,
                           ai::ChatHistory& history, runs::Runs& runs)
-        : BaseApp(setup),
+        : SendingNode(setup),
           settings_(settings),
           client_(client),
           files_(files),
@@ -42,8 +43,6 @@ public:
           history_(history),
           runs_(runs),
           kind_(Settings().Text("msg_type")) {}
-
-    static constexpr std::nullptr_t Cancelled = nullptr;
 
     engine::Outcome Run() override {
         const auto origin = chats_.OriginOf(Execution());
@@ -61,7 +60,10 @@ public:
             throw;  // the engine repeats the step
         } catch (const base::Error& error) {
             if (chat::WecomKefu::IsForColleague(error)) return LeaveToColleague(error);
-            return Fail(error.what(), base::ReasonOf(error, base::Because("other").Quoting(error.what())));
+            // The piece that has failed now is still to be counted.
+            if (left_) --left_->answers;
+            return Unsent(error, chats_, origin->message.chat.id,
+                          left_ ? json::ToValue(*left_).as_object() : json::Object());
         }
     }
 
@@ -93,19 +95,15 @@ private:
     }
 
     void SendText(const chat::Chat& chat, const std::string& text) {
-        const std::optional<chat::WecomKefu::Rest> left = ReadRun([this](const runs::Run&) {
-            const auto& output = Instance().output;
-            return output && output->is_object() ? std::optional(json::To<chat::WecomKefu::Rest>(*output))
-                                                 : std::nullopt;
-        });
+        if (Kept("pieces")) left_ = json::To<chat::WecomKefu::Rest>(*Instance().output);
         const auto keep = [this](const chat::WecomKefu::Rest& rest) {
+            left_ = rest;
             if (!Execution().IsFast() && !Keep(json::ToValue(rest)))
                 throw storage::Unavailable("the run " + Execution().Uid() + " goes on elsewhere");
         };
-        wecom_.SendText(
-            chat,
-            left ? *left : chat::WecomKefu::InPieces(chat::WithoutModelsMarkup(runs_.Reader(), Execution(), text)),
-            StopToken(), keep);
+        const std::string shown = left_ ? "" : chat::WithoutModelsMarkup(runs_.Reader(), Execution(), text);
+        wecom_.SendText(chat, left_ ? *left_ : chat::WecomKefu::Rest{.pieces = wecom_.PiecesOf(shown)}, StopToken(),
+                        keep);
     }
 
     // Hands the file that a setting names to WeCom, and returns its id there.
@@ -137,6 +135,7 @@ private:
     ai::ChatHistory& history_;
     runs::Runs& runs_;
     const std::string kind_;
+    std::optional<chat::WecomKefu::Rest> left_;  // of a long text
 };
 
 }  // namespace

@@ -26,7 +26,7 @@ public:
         chats_.NoteAnswer(Execution(), std::to_string(Id("chat_id")));
         return Done("ok");
     } catch (const base::Error& error) {
-        return Failed(error);
+        return Unsent(error, chats_, std::to_string(Id("chat_id")));
     }
 
 private:

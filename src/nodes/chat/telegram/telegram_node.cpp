@@ -37,7 +37,7 @@ void CheckSize(const std::string& name, std::uint64_t size, std::uint64_t max) {
 
 TelegramNode::TelegramNode(const engine::NodeSetup& setup, accounts::Credentials& credentials, http::Client& client,
                            const config::CmdFlag& settings, std::optional<chat::TelegramToken> bot)
-    : BaseApp(setup),
+    : SendingNode(setup),
       telegram_(client, settings.chatUrls.at("TelegramApiUrl")),
       bot_(bot ? *std::move(bot)
                : credentials.Need<chat::TelegramToken>(Execution().Record().project, "telegram",
@@ -68,10 +68,6 @@ chat::Telegram::Content TelegramNode::Load(const chat::ChatFiles& files, const e
         base::ThrowInternal(fmt::format("the file can't be fetched (status {})", response.status),
                             base::Because("status").With("status", std::to_string(response.status)));
     return {NameIn(place), response.body};
-}
-
-engine::Outcome TelegramNode::Failed(const base::Error& error) {
-    return Fail(error.what(), base::ReasonOf(error, base::Because("other").Quoting(error.what())));
 }
 
 }  // namespace nodes

@@ -7,7 +7,7 @@
 
 #include "base/files/paths.h"
 #include "chat/platforms/telegram.h"
-#include "engine/node.h"
+#include "nodes/chat/sending_node.h"
 
 namespace accounts {
 class Credentials;
@@ -22,7 +22,7 @@ struct CmdFlag;
 namespace nodes {
 
 // What nodes share that let one of the project's Telegram bots do something.
-class TelegramNode : public engine::BaseApp {
+class TelegramNode : public SendingNode {
 protected:
     // `bot`: in place of the one that the setting "cred" names.
     TelegramNode(const engine::NodeSetup& setup, accounts::Credentials& credentials, http::Client& client,
@@ -35,9 +35,6 @@ protected:
     // when it is larger than `max` bytes.
     chat::Telegram::Content Load(const chat::ChatFiles& files, const engine::FilledText& named,
                                  std::uint64_t max) const;
-
-    // With the reason that the editor's advice follows from.
-    static engine::Outcome Failed(const base::Error& error);
 
     chat::Telegram telegram_;
     const chat::TelegramToken bot_;

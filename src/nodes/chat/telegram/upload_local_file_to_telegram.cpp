@@ -41,7 +41,7 @@ public:
         Info(fmt::format("{} {} {}", method, chat, path));
         return Done("ok");
     } catch (const base::Error& error) {
-        return Failed(error);
+        return Unsent(error, chat_.runChats, std::to_string(Id("chat_id")));
     }
 
 private:

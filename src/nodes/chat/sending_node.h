@@ -1,0 +1,48 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/node.h"
+
+namespace chat {
+class RunChats;
+}
+
+namespace nodes {
+
+// What nodes share that write to people. A platform that is busy or can't be reached gets the message a little later:
+// the node waits, for two minutes in all, and holds no thread.
+class SendingNode : public engine::BaseApp, protected engine::Waits {
+public:
+    static constexpr std::nullptr_t Cancelled = nullptr;
+
+protected:
+    explicit SendingNode(const engine::NodeSetup& setup);
+
+    struct Piece {
+        const std::string& text;
+        bool isCut;  // there are others
+        bool isLast;
+    };
+    // Sends a text in the pieces into which `cut` divides it. After a pause or a crash, the node goes on with what is
+    // left of it.
+    void SendText(const std::string& text, const std::function<std::vector<std::string>(const std::string&)>& cut,
+                  const std::function<void(const Piece&)>& send);
+
+    // What becomes of the node after a failure. `left` is what it needs to know to go on, and its output meanwhile. Who
+    // may have got the message at `receiver` isn't told that it has failed: he would do all again.
+    engine::Outcome Unsent(const base::Error& failure, chat::RunChats& chats, std::string_view receiver,
+                           json::Object left = {}) const;
+
+    // A member of what an earlier step has kept as its output; null when there is none.
+    std::optional<json::Value> Kept(std::string_view key) const;
+
+private:
+    std::optional<std::string> left_;  // of a text whose first pieces are out
+};
+
+}  // namespace nodes
