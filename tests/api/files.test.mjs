@@ -1,7 +1,7 @@
 // The files of a project: what people and workflows keep there, and that nobody gets out of it.
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
-import { chmodSync, mkdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from "node:fs";
+import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
 import { startServer } from "../support/server.mjs";
@@ -97,10 +97,10 @@ test("a save that names the version it began with replaces no other one", async 
   assert.ok(!(await save("next", won.version)).error);
   await write("a.txt", "any");
   assert.equal(onDisk("a.txt"), "any");
+  // What somebody has deleted comes back only when it is wanted as a new file.
   await file("delete", { keyList: ["a.txt"] });
-  assert.ok(!(await save("again", version)).error);
-  assert.equal(onDisk("a.txt"), "again");
-  await file("delete", { keyList: ["a.txt"] });
+  assert.equal((await save("again", version)).error.text.key, "error.not_exist");
+  assert.ok(!existsSync(join(space, "a.txt")));
 });
 
 test("no path and no link leads out of the project, and nothing but files is read", async () => {

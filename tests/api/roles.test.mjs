@@ -54,5 +54,11 @@ test("what the system relies on can't be taken away", async () => {
   ];
   for (const [path, body, message] of refused)
     assert.equal((await admin.post(path, body)).error?.message, message, path);
+  for (const [path, body] of [
+    ["/v1/role/update", { id: 4711, name: "pilot" }],
+    ["/v1/role/assign_menus", { roleId: 4711, menuKeys: [] }],
+    ["/v1/user/assign_role", { userId: annId, roleName: "pilot" }],
+  ])
+    assert.equal((await admin.post(path, body)).error.text.key, "error.not_exist", path);
   assert.equal((await ann.post("/v1/user/info")).user, "ann");
 });

@@ -6,6 +6,7 @@
 #include <set>
 
 #include "accounts/user.h"
+#include "base/reason.h"
 
 namespace accounts {
 namespace {
@@ -64,7 +65,8 @@ void Menus::AssignMenusToRole(std::int64_t role_id, const std::vector<std::strin
         databases_.Main().Write([&](storage::Connection& connection) {
             current = nullptr;
             if (!connection.Find<Role>("where id=?", role_id))
-                throw base::Error(base::codes::kInternal, fmt::format("role not found: {}", storage::kNoRow));
+                base::ThrowInternal(fmt::format("role not found: {}", storage::kNoRow),
+                                    base::OnPages("error.not_exist"));
             connection.Delete<RoleMenu>("where role_id=?", role_id);
             for (const std::string& key : keys) {
                 current = &key;

@@ -10,7 +10,8 @@ namespace {
 
 Role Need(storage::Connection& connection, std::int64_t id) {
     auto role = connection.Find<Role>("where id=?", id);
-    if (!role) base::ThrowInternal(fmt::format("role not found: {}", storage::kNoRow));
+    if (!role)
+        base::ThrowInternal(fmt::format("role not found: {}", storage::kNoRow), base::OnPages("error.not_exist"));
     return *std::move(role);
 }
 
@@ -96,9 +97,9 @@ void Roles::AssignRoleToUser(std::int64_t user_id, std::string_view role_name) {
 
 void Roles::AssignRoleToUser(storage::Connection& connection, std::int64_t user_id, std::string_view role_name) {
     if (connection.Update<User>("`role`=? where id=?", role_name, user_id) == 0)
-        base::ThrowInternal(fmt::format("user not found: {}", storage::kNoRow));
+        base::ThrowInternal(fmt::format("user not found: {}", storage::kNoRow), base::OnPages("error.not_exist"));
     if (!role_name.empty() && connection.Execute("update `role` set name=name where name=?", role_name) == 0)
-        base::ThrowInternal(fmt::format("role not found: {}", role_name));
+        base::ThrowInternal(fmt::format("role not found: {}", role_name), base::OnPages("error.not_exist"));
 }
 
 }  // namespace accounts

@@ -175,12 +175,12 @@ std::string ProjectFiles::VersionOf(std::string_view content) { return base::Sha
 bool ProjectFiles::ReplaceVersion(const std::string& project, std::string_view path, std::string_view version,
                                   std::string_view content) const {
     const state::LockHandle held = locks_.LockOrThrow(LockName(project, path));
-    if (const auto file = FolderOf(project).Open(Find(project, path))) {
-        if (file->size > kMaxText) return false;
-        const std::string stored = file->Read();
-        // Who repeats a request gets the same answer.
-        if (stored != content && VersionOf(stored) != version) return false;
-    }
+    const auto file = FolderOf(project).Open(Find(project, path));
+    if (!file) throw base::Error(base::codes::kNotExist);
+    if (file->size > kMaxText) return false;
+    const std::string stored = file->Read();
+    // Who repeats a request gets the same answer.
+    if (stored != content && VersionOf(stored) != version) return false;
     UpdateFileContent(project, path, content);
     return true;
 }

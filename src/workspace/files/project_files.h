@@ -62,7 +62,7 @@ public:
     static std::string VersionOf(std::string_view content);
     // What people get of a file as a text.
     static constexpr std::uint64_t kMaxText = 50 << 20;
-    // `UpdateFileContent` for who has read this version of the file. False when it has got another content since.
+    // For who has read this version of the file. False when it has got another content since; throws when it has gone.
     bool ReplaceVersion(const std::string& project, std::string_view path, std::string_view version,
                         std::string_view content) const;
     void AppendToFile(const std::string& project, std::string_view path, std::string_view content) const;
