@@ -190,6 +190,10 @@ test("a cell that others have changed is replaced only after a question, and a r
   await page.keyboard.press("Enter");
   await expectCells(1, ["9", "6"]);
   assert.equal(await stockOf(ink), "6");
+
+  await post("delete_column", { uid, colName: "stock" });
+  await type(0, "7");
+  await expectVisible(page.getByRole("alert").filter({ hasText: "There is no column “stock” any more." }));
   await post("delete", { uid });
 });
 

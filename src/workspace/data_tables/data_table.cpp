@@ -30,7 +30,7 @@ bool IsKeptTime(std::string_view name) {
 
 void RefuseUnknownColumn(std::string_view name) {
     base::ThrowInternal(fmt::format("the table has no column '{}'", name),
-                        base::Because("unknown_column").With("value", name));
+                        base::Because("unknown_column").With("value", name).OnPages("data_tables.column_gone"));
 }
 
 std::string QuotedName(std::string_view name) {
