@@ -187,6 +187,17 @@ test("what somebody deletes while it is edited becomes a new one, if its author 
   await expectGone(page.getByRole("dialog"));
   assert.deepEqual(await all(), ["mine"]);
 
+  const { file } = things;
+  const key = await file.make();
+  await page.goto(`/#/${file.address()}`);
+  await file.open();
+  await page.getByRole("textbox", { name: file.label, exact: true }).fill("mine");
+  await file.remove(key);
+  await press(page, "Save");
+  await press(question, "Save as new");
+  await expectGone(page.getByRole("dialog"));
+  assert.deepEqual(await file.all(), ["mine"]);
+
   await others.post("/v1/env_variable/create", { key: "GREETING", type: "string", value: "first" });
   await page.goto("/#/env_list");
   await press(page, "GREETING");
@@ -200,13 +211,18 @@ test("what somebody deletes while it is edited becomes a new one, if its author 
 test("a workflow and a form that somebody has deleted are saved as new ones, also after a reload", async () => {
   const nameField = page.getByRole("textbox", { name: "Name", exact: true });
   const remove = (id) => workflows.post("delete", { ids: [id] });
+  // Answers "Save as new", and gives the id of what that makes.
+  const saveAsNew = async (former) => {
+    await press(page.getByRole("dialog", { name: "This has been deleted" }), "Save as new");
+    await page.waitForURL(({ hash }) => hash !== `#/workflow/${former}`);
+    await isSaved(page);
+    return Number(page.url().split("/").at(-1));
+  };
   let id = await workflows.open(page, [start()], { name: "Doomed" });
   await nameField.fill("Saved at once");
   await remove(id);
   await press(page, "Save");
-  await press(page.getByRole("dialog", { name: "This has been deleted" }), "Save as new");
-  await isSaved(page);
-  id = Number(page.url().split("/").at(-1));
+  id = await saveAsNew(id);
   assert.equal((await workflows.stored(id)).name, "Saved at once");
 
   await nameField.fill("Saved later");
@@ -215,9 +231,12 @@ test("a workflow and a form that somebody has deleted are saved as new ones, als
   await page.reload();
   await expectVisible(page.getByText("Somebody else has deleted this."));
   await press(page, "Save");
-  await press(page.getByRole("dialog", { name: "This has been deleted" }), "Save as new");
-  await isSaved(page);
-  assert.equal((await workflows.stored(Number(page.url().split("/").at(-1)))).name, "Saved later");
+  assert.equal((await workflows.stored(await saveAsNew(id))).name, "Saved later");
+
+  id = await workflows.open(page, [start()], { name: "Switched on" });
+  await remove(id);
+  await page.getByRole("switch", { name: "Workflow is on" }).press("Space");
+  assert.equal((await workflows.stored(await saveAsNew(id))).name, "Switched on");
 
   const { uid } = await others.post("/v1/form/add", { name: "Visit", jsonStr: '{"fields":[]}' });
   await page.goto(`/#/editor?uid=${uid}`);
