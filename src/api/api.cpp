@@ -221,7 +221,7 @@ struct Api::State {
                         trials};
     DataTableApi dataTables{services.workspace.dataTables, services.ai.documents};
     MessageApi messages{services.accounts.messages, services.accounts.projects};
-    KnowledgeApi knowledge{services.ai.knowledgeBases};
+    KnowledgeApi knowledge{services.ai.knowledgeBases, services.agents.cards};
     WebSearchApi webSearch{services.ai.webSearch, trials};
     ChatHistoryApi chatHistory{services.ai.chatHistory};
     AlertApi alerts{services.chat.alertSettings, services.chat.alertSenders};

@@ -2,6 +2,7 @@
 
 #include "api/frame/masking.h"
 #include "api/frame/routes.h"
+#include "api/workflows/lost_tools.h"
 #include "api/workflows/secrets.h"
 #include "workflows/version_summary.h"
 #include "workflows/workflow_saver.h"
@@ -76,12 +77,15 @@ void WorkflowVersionsApi::Register(Routes& routes) {
     routes.Post("/workflow/version/rollback", Right::Write,
                 [this](const Caller& caller, const VersionRequest& request, const SeenWorkflow& seen) {
                     CheckVersionWorkflow(caller, request.workflowId);
+                    const auto tools = lost_tools_.ToolsOf(request.workflowId);
                     const std::int64_t version = WithErrorMessage([&] {
                         return saver_.RollbackWorkflowVersion(
                             caller.project, caller.user, request.workflowId, request.version,
                             {.version = seen.currentVersion, .enabled = seen.wasEnabled});
                     });
-                    return Ok(json::Object{{"newVersion", version}});
+                    json::Object answer{{"newVersion", version}};
+                    lost_tools_.AddTo(answer, caller, request.workflowId, tools);
+                    return Ok(answer);
                 });
 }
 

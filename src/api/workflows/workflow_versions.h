@@ -10,6 +10,7 @@ class Workflows;
 
 namespace api {
 
+class LostTools;
 class Routes;
 struct Caller;
 
@@ -17,8 +18,8 @@ struct Caller;
 class WorkflowVersionsApi {
 public:
     WorkflowVersionsApi(const workflows::NodeTypes& types, workflows::Workflows& workflows,
-                        workflows::WorkflowSaver& saver)
-        : types_(types), workflows_(workflows), saver_(saver) {}
+                        workflows::WorkflowSaver& saver, LostTools& lost_tools)
+        : types_(types), workflows_(workflows), saver_(saver), lost_tools_(lost_tools) {}
 
     void Register(Routes& routes);
 
@@ -28,6 +29,7 @@ private:
     const workflows::NodeTypes& types_;
     workflows::Workflows& workflows_;
     workflows::WorkflowSaver& saver_;
+    LostTools& lost_tools_;
 };
 
 }  // namespace api
