@@ -365,10 +365,38 @@ test("Telegram calls the server for a bot that wants it", async () => {
   assert.equal((await runsOf(id)).length, 1);
   assert.doesNotMatch(server.output, /third-bot/);
 
+  // What Telegram couldn't deliver until then counts, too.
+  bot.webhook.url = "http://127.0.0.1:1/";
+  const undelivered = [telegram.write(called, "/call"), telegram.write(called, "/call")];
   await owner.post("/v1/credential/modify", { ...change, parameters: { ...parameters, receive_message: "pull" } });
   await until(() => !bot.webhook, "the webhook stays");
-  await telegram.write(called, "/call");
-  await until(async () => (await runsOf(id)).length === 2, "the bot isn't asked");
+  await Promise.all(undelivered);
+  await until(async () => (await runsOf(id)).length === 3, "the bot isn't asked");
+});
+
+test("a reply is taken also when the bot's token is renewed before it", async () => {
+  const [old, renewed] = ["4717:old-token", "4717:new-token"];
+  telegram.addBot(old);
+  const credential = { name: "Renewed", template: "telegram" };
+  const parameters = { access_token: old, receive_message: "pull" };
+  const id = await owner.post("/v1/credential/create", { ...credential, parameters });
+  const message = { cred: -1, chatid_type: "Message", msg_type: "text", parse_mode: "Markdown", text: "Which size?" };
+  const workflow = await offer("/size", { cred: id }, [
+    node("ask", "send-telegram-bot-msg", { ...message, wait_for_reply: true }, "out"),
+    node("out", "workflow-output", { workflow_output: "{{ask.output.0.reply}}" }),
+  ]);
+  await telegram.write(old, "/size");
+  assert.equal((await telegram.answer(old)).text, "Which size?");
+  delete telegram.bots[old];
+  telegram.addBot(renewed);
+  const written = telegram.write(renewed, "large");
+  await owner.post("/v1/credential/modify", {
+    ...credential,
+    id,
+    parameters: { ...parameters, access_token: renewed },
+  });
+  await written;
+  assert.equal(await endOf(await firstRunOf(workflow)), "large");
 });
 
 test("a bot whose webhook is refused goes on as before, and says so", async () => {

@@ -238,12 +238,13 @@ void BotCommands::RefuseJoined(storage::Connection& connection, const Platform& 
 void BotCommands::Follow(const accounts::Credential* before, const accounts::Credential* after) {
     Platform* const platform = bots_.OfCredential((after ? after : before)->template_);
     if (!platform) return;
-    broadcast_.Publish(kBotsChannel, "");
     const auto read = [&](const accounts::Credential* credential) {
         return credential ? bots_.Read(*platform, *credential) : std::nullopt;
     };
     const auto old = read(before);
     const auto now = read(after);
+    if (old && now && old->id != now->id) platform->IdChanged(*old, *now);
+    broadcast_.Publish(kBotsChannel, "");
     std::vector<Bot> concerned;
     // The commands of workflows that name no credential leave the last default one.
     if (now && after->default_ && !(before && before->default_)) concerned = bots_.OfProject(*platform, now->project);

@@ -302,10 +302,13 @@ ai::BotAppResponseData TelegramBots::Describe(const Bot& bot, const json::Object
                                   .from = {std::to_string(NumberIn(from, "id")), TextIn(from, "username"), "private"},
                                   .origin = json::Text(update)};
     const std::string token = TokenOf(bot);
-    const auto save = [&](const std::string& id, const std::string& name) {
+    const auto save = [&](const std::string& id, const std::string& name) try {
         Telegram::SentFile file = services_.client.FindFile(token, id);
         return output.files.emplace_back(
             services_.files.Download(bot.project, key, name.empty() ? file.name : name, std::move(file.request)));
+    } catch (const Refusal& refusal) {
+        if (!Telegram::IsTooLarge(refusal)) throw;
+        throw UnfitMessage("notice_file_too_large", refusal.what());
     };
     const std::string caption = message.contains("caption") ? "\n" + TextIn(&message, "caption") : "";
     const json::Value* const photos = message.if_contains("photo");
