@@ -14,7 +14,7 @@ workflows::WorkflowData ReadDocument(std::string_view text, const Caller& caller
         body = json::Parse(text);
         json::Read(body, document);
     } catch (const base::Error& error) {
-        throw caller.Refusal(base::codes::kInvalidParams, "invalid_request_param", error.what());
+        throw caller.InvalidRequest(error.what());
     }
     document.project = caller.project;
     document.user = caller.user;
