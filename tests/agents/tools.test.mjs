@@ -13,11 +13,14 @@ import {
   truncateSync,
   writeFileSync,
 } from "node:fs";
+import { createRequire } from "node:module";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
 import { colleague, query } from "../api/people.mjs";
 import { until } from "../api/trials.mjs";
 import { addKey, callTools, messagesOf, say, startChats } from "./chats.mjs";
+
+const { Workbook } = createRequire(new URL("../../web/package.json", import.meta.url))("exceljs");
 
 let models, server, owner, reader, stop, space;
 before(async () => {
@@ -105,6 +108,30 @@ ${number + 1} 0 obj<</Length ${stream.length}>>stream\n${stream}\nendstream endo
   assert.match(await call(owner, "read", { path: "broken.docx" }), /^can't read the DOCX file: ./);
 });
 
+test("what holds no text is no success, and workbooks and old texts can be read", async () => {
+  const workbook = new Workbook();
+  workbook.addWorksheet("Orders").addRows([
+    ["Customer", "Total"],
+    ["Ada", 40],
+  ]);
+  const blank = `%PDF-1.4\n1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj
+2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj
+3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]>>endobj\ntrailer<</Root 1 0 R>>`;
+  for (const [path, content, expected] of [
+    ["orders.xlsx", Buffer.from(await workbook.xlsx.writeBuffer()), /^Orders\nCustomer\tTotal\nAda\t40$/],
+    ["western.csv", Buffer.from("Köln;Straße", "latin1"), /^Köln;Straße$/],
+    ["photo.txt", Buffer.from("\x89PNG\r\n\x1a\n\0\0", "latin1"), /^this is a picture.* can be sent in the chat$/],
+    ["old.xls", Buffer.from("\xd0\xcf\x11\xe0\0\0", "latin1"), /^this is no text file/],
+    ["scan.pdf", blank, /^the PDF holds no text\. It may be a scan/],
+  ]) {
+    writeFileSync(join(space, path), content);
+    const { read, events } = await callTools(models, owner, [["read", { path }]]);
+    assert.match(read[0], expected, path);
+    const isText = /xlsx|csv/.test(path);
+    assert.equal(events.find(({ type }) => type === "tool_call").hasFailed, !isText, path);
+  }
+});
+
 test("no path leads the file tools out, and none holds them up", async () => {
   const secret = join(server.folder, "conf/app.conf");
   symlinkSync(join(server.folder, "conf"), join(space, "link"));
@@ -133,9 +160,9 @@ test("no path leads the file tools out, and none holds them up", async () => {
     ["send_local_file", "inner", /not supported in this context/],
     ["send_local_file", "a", /path is a directory, not a file: a\n/],
   ];
-  const rest = { content: "new", replacements: [{ old_text: "a", new_text: "b" }] };
+  const rest = { write: { content: "new" }, edit: { replacements: [{ old_text: "a", new_text: "b" }] } };
   for (const [tool, path, expected] of table)
-    assert.match(await call(owner, tool, { path, ...rest }), expected, `${tool} ${JSON.stringify(path)}`);
+    assert.match(await call(owner, tool, { path, ...rest[tool] }), expected, `${tool} ${JSON.stringify(path)}`);
   assert.equal(readFileSync(join(space, "inner"), "utf8"), "new");
   assert.equal(
     await call(owner, "read", { path: "inner.txt", offset: 4 }),
@@ -200,11 +227,12 @@ test("a command knows no secret and ends with all that it has started", async ()
   assert.match(await bash(owner, "RM -RF /var/tmp"), /^Refused: "rm -rf \/" may destroy data/);
   assert.match(await bash(owner, "cd / && format c:"), /^Refused: "format "/);
   assert.equal(await bash(owner, "echo --format %H"), "--format %H");
+  assert.equal(await bash(owner, "cat <<END\nFormat of the numbers: 1.5\nEND"), "Format of the numbers: 1.5");
 
   const stubborn = (name) => `trap '' TERM HUP INT; (setsid sh -c 'trap "" TERM; sleep ${name}' &) ; sleep ${name}`;
   const begin = Date.now();
   assert.equal(
-    await bash(owner, `echo begun; ${stubborn(7771.5)}`, { timeout: 1 }),
+    await bash(owner, `echo begun; ${stubborn(7771.5)}`, { timeout: "1s" }),
     "begun\n\nCommand timed out after 1 seconds",
   );
   assert.ok(Date.now() - begin < 4000);

@@ -1,10 +1,15 @@
 #include "agents/tools/arguments.h"
 
+#include <fmt/format.h>
+#include <re2/re2.h>
 #include <utf8proc.h>
 
+#include <algorithm>
 #include <charconv>
+#include <cmath>
 #include <limits>
 
+#include "base/error.h"
 #include "base/text/utf8.h"
 #include "base/text/values.h"
 
@@ -36,6 +41,24 @@ std::int64_t IntArg(const ToolCall& call, std::string_view key) {
     using Limits = std::numeric_limits<std::int64_t>;
     if (failure == std::errc::result_out_of_range) return is_negative ? Limits::min() : Limits::max();
     return number;
+}
+
+std::chrono::seconds SecondsArg(const ToolCall& call, std::string_view key) {
+    const std::string argument = base::Lower(base::Trim(call.Str(key)));
+    if (argument.empty()) return {};
+    static const RE2 kDuration(
+        R"(([-+]?\d+(?:\.\d*)?)\s*(?:(ms)|s|secs?|seconds?|(m|mins?|minutes?)|(h|hrs?|hours?))?)");
+    double number = 0;
+    std::string thousandths;
+    std::string minutes;
+    std::string hours;
+    if (!RE2::FullMatch(argument, kDuration, &number, &thousandths, &minutes, &hours))
+        base::ThrowInvalid(fmt::format("{} must be a number of seconds, not \"{}\"", key, argument));
+    if (!thousandths.empty()) number /= 1000;
+    if (!minutes.empty()) number *= 60;
+    if (!hours.empty()) number *= 3600;
+    constexpr double kMax = 1e9;
+    return std::chrono::seconds(static_cast<std::int64_t>(std::ceil(std::clamp(number, 0.0, kMax))));
 }
 
 std::string Summary(std::string_view key, std::string_view value) {

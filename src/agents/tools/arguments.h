@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -14,6 +15,9 @@ std::string NormalizeToolPath(std::string_view path);
 
 // A whole number, which may be given as text. 0 for anything else; one that is too large is the largest.
 std::int64_t IntArg(const ToolCall& call, std::string_view key);
+
+// A duration, which may have a unit, as in "10s" and "5 min". 0 when it is missing; Error for anything else.
+std::chrono::seconds SecondsArg(const ToolCall& call, std::string_view key);
 
 // {"KEY": TEXT}, for ToolResult::argsSummary.
 std::string Summary(std::string_view key, std::string_view value);

@@ -40,8 +40,8 @@ void CheckCommandSafety(const std::string& command) {
     const std::string lower = base::Lower(command);
     for (const std::string_view pattern : kDangerous)
         if (lower.find(pattern) != lower.npos) Refuse(pattern);
-    // As a command alone: it is an option of many programs, and a word of many texts.
-    static const RE2 kFormat(R"((?:^|[;&|(`\n])\s*(?:sudo )?format )");
+    // Only where it would format a disk: it is an option of many programs, and a word of many texts.
+    static const RE2 kFormat(R"((?:^|[;&|(`\n])\s*(?:sudo )?format (?:[^;&|\n]* )?(?:[a-z]:|/dev/))");
     if (RE2::PartialMatch(lower, kFormat)) Refuse("format ");
     for (std::size_t at = 0; (at = lower.find(kSudo, at)) != lower.npos; at += kSudo.size())
         if (!BeginsAllowedSudo(lower) || !BeginsAllowedSudo(std::string_view(lower).substr(at)))
@@ -52,11 +52,6 @@ void CheckCommandSafety(const std::string& command) {
 }
 
 constexpr std::size_t kMaxWatched = std::size_t(16) << 10;
-
-Clock::time_point DeadlineOf(std::int64_t seconds) {
-    constexpr std::int64_t kMax = 365 * 24 * 3600;
-    return seconds > 0 && seconds < kMax ? Clock::now() + std::chrono::seconds(seconds) : Clock::time_point::max();
-}
 
 // Whoever watches sees that it gets on. A slow reader must not hold it up, so there is an end to it.
 scripts::Processes::Listener ListenerOf(const ToolContext& context, const ToolCall& call) {
@@ -69,8 +64,8 @@ scripts::Processes::Listener ListenerOf(const ToolContext& context, const ToolCa
 }
 
 scripts::Ended RunShell(scripts::Runner& runner, const ToolContext& context, const ToolCall& call,
-                        const std::string& command, std::int64_t timeout) {
-    const auto deadline = DeadlineOf(timeout);
+                        const std::string& command, std::chrono::seconds timeout) {
+    const auto deadline = timeout.count() > 0 ? Clock::now() + timeout : Clock::time_point::max();
     CheckCommandSafety(command);
     // Models write what bash understands.
     const std::string shell = runner.FindProgram("bash").value_or("sh");
@@ -83,16 +78,16 @@ scripts::Ended RunShell(scripts::Runner& runner, const ToolContext& context, con
 }
 
 // What is said of the end of a command, "" when it has succeeded.
-std::string NoteOf(const scripts::Ended& ended, std::int64_t timeout) {
+std::string NoteOf(const scripts::Ended& ended, std::chrono::seconds timeout) {
     using Why = scripts::Ended::Why;
-    if (ended.why == Why::TimedOut) return fmt::format("Command timed out after {} seconds", timeout);
+    if (ended.why == Why::TimedOut) return fmt::format("Command timed out after {} seconds", timeout.count());
     if (ended.why == Why::Stopped) return "Command was stopped";
     if (ended.why == Why::Excess) return "Command was ended: " + ended.excess;
     if (ended.Succeeded()) return {};
     return fmt::format("Command exited with code {}", WIFEXITED(ended.status) ? WEXITSTATUS(ended.status) : -1);
 }
 
-std::string FormatCommandObservation(const scripts::Ended& ended, std::int64_t timeout) {
+std::string FormatCommandObservation(const scripts::Ended& ended, std::chrono::seconds timeout) {
     const std::string_view output = base::Trim(ended.output);
     const std::string_view errors = base::Trim(ended.errors);
     std::string text(output);
@@ -109,10 +104,10 @@ std::string FormatCommandObservation(const scripts::Ended& ended, std::int64_t t
 void AddBash(Tools& tools, const BuiltinServices& services) {
     const auto run = [&runner = services.runner](const ToolContext& context, const ToolCall& call) {
         const std::string command(base::Trim(call.Str("command")));
-        const std::int64_t timeout = IntArg(call, "timeout");
         ToolResult result{.observation = {}, .argsSummary = Summary("command", command)};
         std::string error;
         try {
+            const std::chrono::seconds timeout = TimeoutOf(context, call);
             const scripts::Ended ended = RunShell(runner, context, call, command, timeout);
             result.observation = FormatCommandObservation(ended, timeout);
             result.hasFailed = !ended.Succeeded();
@@ -131,7 +126,7 @@ void AddBash(Tools& tools, const BuiltinServices& services) {
              "Programs that it leaves in the background end with it.{{#requires ask_followup_question}} Before a "
              "command that may destroy something or has other grave effects, you MUST ask the user to confirm it with "
              "ask_followup_question.{{/requires}}",
-         .params = {{"command", true}, {"timeout", false, "", "In seconds. None by default."}},
+         .params = {{"command", true}, {"timeout", false, "", "In seconds. Give one to what takes more than an hour."}},
          .requires_ = {"ask_followup_question"},
          .run = run});
 }

@@ -1,5 +1,6 @@
 #include "agents/tools/commands.h"
 
+#include "agents/tools/arguments.h"
 #include "scripts/runner.h"
 
 namespace agents {
@@ -27,6 +28,13 @@ scripts::Command CommandFor(scripts::Runner& runner, const ToolContext& context,
                                     .readable = std::move(readable),
                                     .closedFiles = context.reach.closedFiles},
                                    std::move(arguments));
+}
+
+std::chrono::seconds TimeoutOf(const ToolContext& context, const ToolCall& call) {
+    // Where nobody watches, nobody ends a command that hangs, and whatever comes after it waits.
+    constexpr std::chrono::hours kUnwatched{1};
+    const std::chrono::seconds wanted = SecondsArg(call, "timeout");
+    return wanted.count() == 0 && !context.isWatched ? kUnwatched : wanted;
 }
 
 }  // namespace agents

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <string>
 #include <vector>
 
@@ -15,5 +16,8 @@ namespace agents {
 // A program that an agent runs, with the rights that it has for this person: those of the project's scripts, or fewer
 // for who may only read the project.
 scripts::Command CommandFor(scripts::Runner& runner, const ToolContext& context, std::vector<std::string> arguments);
+
+// After which a command ends. 0: it has none.
+std::chrono::seconds TimeoutOf(const ToolContext& context, const ToolCall& call);
 
 }  // namespace agents
