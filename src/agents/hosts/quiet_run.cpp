@@ -23,6 +23,12 @@ void TakeEndOfSession(ai::Completion& completion, const std::vector<ai::ToolSche
     completion.toolCalls.emplace_back().name = kTool;
 }
 
+// Some models write the call of a tool as text. Nobody runs it, and whoever reads the answer has no use for it.
+void HideWrittenCalls(ai::Completion& completion, const Tools& tools) {
+    std::string visible = VisibleText(completion.text, tools.Names());
+    if (visible != VisibleText(completion.text)) completion.text = std::move(visible);
+}
+
 }  // namespace
 
 LLMCaller QuietCaller(const HostServices& services, const WebChatConfig& config, bool thinking, TraceHook* trace,
@@ -33,7 +39,8 @@ LLMCaller QuietCaller(const HostServices& services, const WebChatConfig& config,
         return CallLLMWithRetry(
             [&] {
                 std::string draft;
-                StreamSanitizer visible([&](std::string_view text) { on_draft(draft += text); });
+                StreamSanitizer visible([&](std::string_view text) { on_draft(draft += text); },
+                                        services.tools.Names());
                 ai::Request request{.project = config.project,
                                     .provider = config.product,
                                     .model = config.model,
@@ -46,6 +53,7 @@ LLMCaller QuietCaller(const HostServices& services, const WebChatConfig& config,
                 if (on_draft) request.onText = [&](std::string_view text) { visible.Write(text); };
                 ai::Completion answer = services.completions.Complete(request);
                 TakeEndOfSession(answer, tools);
+                HideWrittenCalls(answer, services.tools);
                 return answer;
             },
             {}, stop);

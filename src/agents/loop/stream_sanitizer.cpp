@@ -84,7 +84,8 @@ std::string WordsIn(std::string_view text) try {
     const std::string options = OptionLines(argument(kOptions));
     return argument("question") + (options.empty() ? "" : "\n") + options;
 } catch (const base::Error&) {
-    return std::string(text);
+    // Other tags within it are the arguments of a call.
+    return base::Trim(text).starts_with('<') ? "" : std::string(text);
 }
 
 }  // namespace
@@ -147,7 +148,8 @@ void StreamSanitizer::Process(bool is_final) {
 }
 
 bool StreamSanitizer::MayHide(std::string_view text) const {
-    return MayBecome(text, kThinking) || MayBecome(text, kCalls) || (!call_.empty() && MayBecome(text, kArguments));
+    return MayBecome(text, kThinking) || MayBecome(text, kCalls) || MayBecome(text, tools_) ||
+           (!call_.empty() && MayBecome(text, kArguments));
 }
 
 void StreamSanitizer::TakeTag(std::string_view tag) {
@@ -164,9 +166,12 @@ bool StreamSanitizer::IsOfCall(std::string_view tag) {
         if (name == kOptions && tag[1] != '/') held_ = name;
         return call_.empty() || IsOneOf(name, kArguments);
     }
-    if (!IsOneOf(name, kCalls) || tag[1] == '/' || !base::Trim(line_).empty()) return false;
-    if (name == kJsonCall) held_ = name;
-    else if (!tag.ends_with("/>")) call_ = name;
+    const bool tells_people = IsOneOf(name, kCalls);
+    if (!tells_people && !IsOneOf(name, tools_)) return false;
+    if (tag[1] == '/' || !base::Trim(line_).empty()) return false;
+    if (tag.ends_with("/>")) return true;
+    if (name == kJsonCall || !tells_people) held_ = name;
+    else call_ = name;
     return true;
 }
 
@@ -176,13 +181,16 @@ std::size_t StreamSanitizer::TakeHeld(std::string_view text, bool is_final) {
     const std::size_t size = text.find(end);
     if (size == text.npos && !is_final) return text.npos;
     const std::string tag = std::exchange(held_, {});
+    const bool is_silent = tag != kOptions && tag != kJsonCall;
     if (size == text.npos) {
+        // The model has stopped before the end of the call, as the arguments in it show.
+        if (is_silent && base::Trim(text).starts_with('<')) return text.size();
         // It was only mentioned.
         Emit("<" + tag + ">");
         return 0;
     }
     const std::string_view inner = text.substr(0, size);
-    const std::string shown = tag == kOptions ? OptionLines(inner) : WordsIn(inner);
+    const std::string shown = is_silent ? "" : tag == kOptions ? OptionLines(inner) : WordsIn(inner);
     if (tag == kOptions && !base::Trim(line_).empty()) Emit("\n");
     Emit(shown);
     return size + end.size();
@@ -210,9 +218,9 @@ void StreamSanitizer::Emit(std::string_view text) {
     on_text_(text);
 }
 
-std::string VisibleText(std::string_view answer) {
+std::string VisibleText(std::string_view answer, std::vector<std::string_view> tools) {
     std::string visible;
-    StreamSanitizer sanitizer([&](std::string_view text) { visible += text; });
+    StreamSanitizer sanitizer([&](std::string_view text) { visible += text; }, std::move(tools));
     sanitizer.Write(answer);
     sanitizer.Flush();
     return std::string(base::Trim(visible));

@@ -3,6 +3,7 @@
 #include <functional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace agents {
 
@@ -11,7 +12,9 @@ namespace agents {
 // All else is shown, as soon as it can't be part of such a tag. One for each call of a model.
 class StreamSanitizer {
 public:
-    explicit StreamSanitizer(std::function<void(std::string_view)> on_text) : on_text_(std::move(on_text)) {}
+    // `tools`: whose calls tell people nothing, and are hidden whole.
+    explicit StreamSanitizer(std::function<void(std::string_view)> on_text, std::vector<std::string_view> tools = {})
+        : on_text_(std::move(on_text)), tools_(std::move(tools)) {}
 
     void Write(std::string_view piece);
     // Nothing more comes. What stands behind an open tag is shown if the answer is whole: the tag was only mentioned.
@@ -28,6 +31,7 @@ private:
     void Emit(std::string_view text);
 
     const std::function<void(std::string_view)> on_text_;
+    const std::vector<std::string_view> tools_;
     std::string pending_;
     // An answer may consist of reasoning alone. Until there is something else, nothing is shown.
     bool has_begun_ = false;
@@ -40,6 +44,6 @@ private:
 };
 
 // What people get to see of a whole answer.
-std::string VisibleText(std::string_view answer);
+std::string VisibleText(std::string_view answer, std::vector<std::string_view> tools = {});
 
 }  // namespace agents

@@ -58,6 +58,18 @@ TEST(StreamSanitizer, HidesReasoningAndNothingElse) {
     for (const auto& one : cases) EXPECT_EQ(Shown(one.pieces), one.expected) << one.pieces.front();
 }
 
+TEST(StreamSanitizer, HidesTheCallsOfToolsThatAreWrittenAsText) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"One moment.\n<bash><command>ls > a</command></bash>\nDone", "One moment.\n\nDone"},
+        {"<bash>\n<command>ls", ""},
+        {"<bash/>Hi", "Hi"},
+        {"<bash> is a shell", "<bash> is a shell"},
+        {"Use <bash> here", "Use <bash> here"},
+        {"<tool_call><function=bash><parameter=command>ls</parameter></function></tool_call>", ""},
+        {"<b>Hi</b>", "<b>Hi</b>"}};
+    for (const auto& [answer, expected] : cases) EXPECT_EQ(VisibleText(answer, {"bash", "read"}), expected);
+}
+
 TEST(StreamSanitizer, ShowsTheSameWhereverTheTextIsCut) {
     const std::string text =
         " <think>a <b> < c</think>\n1 < 2 <i>x</i> <thinking>y</thinking> <!-- z --> "

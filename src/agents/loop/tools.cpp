@@ -18,6 +18,12 @@ const Tool* Tools::Get(std::string_view name) const {
     return found == tools_.end() ? nullptr : &found->second;
 }
 
+std::vector<std::string_view> Tools::Names() const {
+    std::vector<std::string_view> names;
+    for (const auto& [name, tool] : tools_) names.emplace_back(name);
+    return names;
+}
+
 std::vector<const Tool*> Tools::Resolve(const std::vector<std::string>& names) const {
     std::vector<const Tool*> found;
     for (const std::string& name : names)

@@ -16,6 +16,7 @@ public:
     void Register(Tool tool);
 
     const Tool* Get(std::string_view name) const;  // nullptr when there is none
+    std::vector<std::string_view> Names() const;
     // Those that exist, in this order and each once.
     std::vector<const Tool*> Resolve(const std::vector<std::string>& names) const;
 
