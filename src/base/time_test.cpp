@@ -5,6 +5,8 @@
 #include <cstdlib>
 #include <ctime>
 
+#include "base/time_zones.h"
+
 namespace {
 
 using base::Time;
@@ -80,6 +82,25 @@ TEST_F(TimeInBerlin, NeverSetSurvivesBothForms) {
     for (const char* bad :
          {"yesterday", "2026-03-02", "2026-03-02 09:05:07x", "2026-3-2 09:05:07", "2026-02-30 09:05:07"})
         EXPECT_EQ(base::TimeFromText(bad), Time{}) << bad;
+}
+
+TEST(TimeZones, TellWhatClocksShowElsewhere) {
+    const struct {
+        const char* zone;
+        const char* moment;
+        const char* shown;
+    } cases[] = {{"America/New_York", "2026-03-02T07:00:00Z", "2026-03-02 02:00:00"},
+                 {"America/New_York", "2026-03-09T07:00:00Z", "2026-03-09 03:00:00"},
+                 {"Asia/Kolkata", "2026-07-01T20:00:00Z", "2026-07-02 01:30:00"},
+                 {"UTC", "2026-07-01T20:00:00Z", "2026-07-01 20:00:00"},
+                 {"Nowhere/Else", "2026-07-01T20:00:00Z", ""},
+                 {"../../../etc/passwd", "2026-07-01T20:00:00Z", ""},
+                 {"America", "2026-07-01T20:00:00Z", ""}};
+    for (const auto& [zone, text, shown] : cases) {
+        const Time moment = base::TimeFromRfc3339(text);
+        const auto distance = base::DistanceFromUtc(zone, moment);
+        EXPECT_EQ(distance ? base::SecondsTextAt(*distance, moment) : "", shown) << zone;
+    }
 }
 
 }  // namespace

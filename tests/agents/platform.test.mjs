@@ -70,6 +70,21 @@ test("an agent builds, publishes, tests and changes a workflow, which its user t
   assert.match(body, /Good morning/);
 });
 
+test("a workflow gets its caller's data however a model writes them, and none that it would lose", async () => {
+  for (const kind of ["sync-api", "async-api"]) {
+    const workflow_json = greeting(kind, "Booked {{api.output.0.Body.guest}}", { enabled: true });
+    workflow_json.apps[0].template = kind;
+    const { id } = await ask("create_workflow", { workflow_json });
+    const run = (more) => call(owner, "execute_workflow", { workflow_id: id, ...more });
+    for (const params of [{ guest: "Ann" }, { Body: { guest: "Ann" } }])
+      assert.match(await run({ params }), /Booked Ann/, `${kind} ${JSON.stringify(params)}`);
+    assert.match(await run({ input: { guest: "Ann" } }), /has no parameter 'input'.* workflow_id, params\./);
+    assert.match(await run({ workflow_id: `${id} late orders` }), /cannot parse/);
+  }
+  assert.match(await call(owner, "create_workflow", { workflow_json: "```json\n{}\n```" }), /parameters: .*syntax/);
+  assert.match(await call(owner, "modify_workflow", { workflow_json: greeting("a", "b") }), /needs the workflowId/);
+});
+
 async function makeSlowWorkflow(seconds = 0.3) {
   const apps = [
     node("start", "start-trigger", {}, "wait"),
@@ -171,6 +186,8 @@ test("newer work stays, however a model comes to send an old workflow", async ()
 test("an agent replaces nothing that people have saved since it last saw it", async () => {
   const skill = (text) => `---\nname: tea\ndescription: Tea\n---\n${text}`;
   const snippet = (code) => ({ filename: "tea.sh", language: "shell", code });
+  const { uid: agentUid } = (await owner.get("/v1/agent/list")).list[0];
+  const task = (taskPrompt) => ({ name: "Tea", agentUid, taskPrompt, scheduleType: "daily", dayTime: "08:00" });
   const things = {
     form: [
       ["create_form", { name: "Tea", json_str: "{}" }],
@@ -183,6 +200,12 @@ test("an agent replaces nothing that people have saved since it last saw it", as
       ({ uid }) => owner.send("PUT", `/v1/agent/${uid}`, { name: "Tea", systemPrompt: "theirs" }),
       ({ uid }) => ["modify_agent", { uid, agent_json: { name: "Tea", systemPrompt: "mine" } }],
       ({ uid }) => ["get_agent", { uid }],
+    ],
+    "scheduled task": [
+      ["create_scheduled_task", { task_json: task("first") }],
+      ({ uid }) => owner.send("PUT", `/v1/agent/scheduled-tasks/${uid}`, task("theirs")),
+      ({ uid }) => ["modify_scheduled_task", { uid, task_json: task("mine") }],
+      ({ uid }) => ["get_scheduled_task", { uid }],
     ],
     skill: [
       ["create_skill", { content: skill("first") }],

@@ -4,9 +4,11 @@
 
 #include <algorithm>
 #include <atomic>
+#include <map>
 #include <set>
 #include <thread>
 
+#include "agents/loop/call_check.h"
 #include "agents/loop/stream_sanitizer.h"
 #include "ai/models/model_error.h"
 #include "base/crypto/crypto.h"
@@ -22,6 +24,7 @@ namespace {
 constexpr int kMaxTurns = 25;
 constexpr int kMaxParallel = 16;
 constexpr int kMaxTruncated = 3;
+constexpr int kMaxRepeats = 3;
 // What the model reads at most of a turn's results, also with a larger window.
 constexpr std::size_t kMaxObservations = 200'000;
 // An agent that reads nothing is of no use, whatever its card says.
@@ -29,6 +32,9 @@ constexpr std::size_t kMinObservations = 4000;
 // Some models take an empty result for a missing one.
 constexpr std::string_view kNoOutput = "(no output)";
 constexpr std::string_view kContinue = "You have not called a tool. Call one to continue.";
+constexpr std::string_view kUseless =
+    "\n\nThis call has failed {} times in a row with the same result. Repeating it is useless: find another way, or "
+    "say what stands in your way.";
 constexpr std::string_view kTruncated =
     "Tool call was not executed: the response hit the output token limit, so its arguments may be truncated. Re-issue "
     "the tool call with complete arguments.";
@@ -67,11 +73,11 @@ private:
         for (int turn = 1; turn <= max_turns; ++turn) {
             result_.turns = turn;
             for (Hook* hook : agent_.hooks) hook->OnTurnStart(turn);
-            if (stop_.stop_requested() ||
-                std::ranges::any_of(agent_.hooks, [&](Hook* hook) { return hook->ShouldStop(turn); }))
-                return End(stop_reason::kStopped);
             ai::Completion completion;
             try {
+                if (stop_.stop_requested() ||
+                    std::ranges::any_of(agent_.hooks, [&](Hook* hook) { return hook->ShouldStop(turn); }))
+                    return End(stop_reason::kStopped);
                 completion = Ask(schemas);
             } catch (const base::Error& error) {
                 const auto* const failure = dynamic_cast<const ai::ModelError*>(&error);
@@ -175,14 +181,7 @@ private:
             return prepared;
         }
         prepared.tool = *found;
-        for (const Param& param : prepared.tool->params) {
-            const json::Value* const value = wanted.args.if_contains(param.name);
-            const bool is_missing = !value || value->is_null() || (value->is_string() && value->get_string().empty());
-            if (!param.required || !is_missing) continue;
-            prepared.error =
-                fmt::format("Error: tool '{}' is missing required parameter '{}'.", wanted.name, param.name);
-            break;
-        }
+        prepared.error = RefusalOf(*prepared.tool, prepared.call);
         return prepared;
     }
 
@@ -248,6 +247,20 @@ private:
         return std::clamp(static_cast<std::size_t>(tokens) * ai::kBytesPerToken, kMinObservations, kMaxObservations);
     }
 
+    // Some models repeat a call that can't succeed until their turns are used up.
+    void DiscourageRepeats(const std::vector<ToolCall>& calls, std::vector<ToolResult>& results) {
+        std::map<std::string, int> failures;
+        for (std::size_t at = 0; at < results.size(); ++at) {
+            if (!results[at].hasFailed) continue;
+            const std::string failure =
+                fmt::format("{}\n{}\n{}", calls[at].name, calls[at].ArgsJson(), results[at].observation);
+            const auto before = failures_.find(failure);
+            const int times = failures[failure] = before == failures_.end() ? 1 : before->second + 1;
+            if (times >= kMaxRepeats) results[at].observation += fmt::format(kUseless, times);
+        }
+        failures_ = std::move(failures);
+    }
+
     // True when one of the calls has ended the run.
     bool RunBatch(const ai::Completion& completion) {
         std::vector<Prepared> batch;
@@ -259,7 +272,8 @@ private:
         for (Hook* hook : agent_.hooks) hook->OnToolCallsStart(result_.turns, calls);
         for (const ToolCall& call : calls)
             for (Hook* hook : agent_.hooks) hook->OnToolStart(call);
-        const std::vector<ToolResult> results = ExecuteAll(batch, completion.text);
+        std::vector<ToolResult> results = ExecuteAll(batch, completion.text);
+        DiscourageRepeats(calls, results);
         for (std::size_t at = 0; at < results.size(); ++at) Record(calls[at], results[at]);
         for (std::size_t at = 0; at < results.size(); ++at)
             if (!results[at].EndsRun()) Answer(calls[at], results[at].observation);
@@ -317,6 +331,7 @@ private:
         const std::int64_t max = SumUp() ? room_ : room_ / 2;
         const auto rest = std::ssize(messages_);
         ai::LeaveOutOldest(messages_, max);
+        result_.hasLeftOut |= std::ssize(messages_) < rest;
         gone_ += rest - std::ssize(messages_);
     }
 
@@ -354,11 +369,12 @@ private:
     const std::stop_token stop_;
     Messages messages_;
     RunResult result_;
-    std::set<std::string> ids_;  // of this run's calls
-    int truncated_ = 0;          // answers in a row
-    std::int64_t room_ = 0;      // what the conversation may take
-    std::int64_t fixed_ = 0;     // what the prompt and the question take of that
-    std::ptrdiff_t gone_ = 0;    // how many messages the conversation has lost
+    std::set<std::string> ids_;            // of this run's calls
+    int truncated_ = 0;                    // answers in a row
+    std::map<std::string, int> failures_;  // of the last turn, with how many times in a row they have come
+    std::int64_t room_ = 0;                // what the conversation may take
+    std::int64_t fixed_ = 0;               // what the prompt and the question take of that
+    std::ptrdiff_t gone_ = 0;              // how many messages the conversation has lost
 };
 
 }  // namespace

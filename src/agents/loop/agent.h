@@ -57,6 +57,7 @@ struct RunResult {
     std::exception_ptr error;  // of kError
     std::string completion;    // the final answer
     bool isCutOff = false;     // it has reached its maximum length
+    bool hasLeftOut = false;   // the model hasn't read all that was said, nor a summary of it
     std::optional<AskUserPayload> askUser;
     json::Value payload;  // of the tool that has completed the run
     int turns = 0;

@@ -25,7 +25,7 @@ class AgentTest : public testing::Test {
 protected:
     AgentTest() {
         const auto add = [this](const std::string& name, auto run) {
-            tools_.Register({.name = name, .display = name, .description = "", .params = {}, .run = run});
+            tools_.Register({.name = name, .display = name, .description = "", .params = {{"text"}}, .run = run});
         };
         add("echo", [](ToolContext&, const ToolCall& call) { return ToolResult{.observation = call.Str("text")}; });
         add("fail", [](ToolContext&, const ToolCall&) -> ToolResult { base::ThrowInternal("broken"); });
@@ -85,8 +85,17 @@ TEST_F(AgentTest, WorksWithToolsUntilItAnswers) {
     EXPECT_EQ(result.turns, 2);
     EXPECT_EQ(Answers(result), (Texts{"1: a", "2: Error: broken",
                                       "3: Error: tool 'nothing' is not available. Use one of the enabled tools.",
-                                      "4: Error: tool 'strict' is missing required parameter 'path'."}));
+                                      "4: Error: tool 'strict' is missing required parameter 'path'. Its parameters: "
+                                      "path."}));
     EXPECT_EQ(result.toolCalls.at(0).result.argsSummary, R"({"text":"a"})");
+}
+
+TEST_F(AgentTest, HearsThatRepeatingAFailureIsUseless) {
+    const ai::Completion again = Calls({Call("", "fail")});
+    const RunResult result = Run({again, again, again, Calls({Call("", "echo")}), again, Says("")});
+    std::vector<bool> told;
+    for (const std::string& answer : Answers(result)) told.push_back(answer.find("is useless") != std::string::npos);
+    EXPECT_EQ(told, (std::vector<bool>{false, false, true, false, false}));
 }
 
 TEST_F(AgentTest, WhatWasSaidBesideTheLastCallIsTheAnswer) {
@@ -225,6 +234,29 @@ TEST(Compaction, KeepsTheFirstMessageAndTheLatestQuestions) {
     ASSERT_TRUE(freed);
     EXPECT_EQ(freed->kept.size(), 2u);
     EXPECT_FALSE(ForceCompact({{"system", "s"}, {"user", "one"}}, kRoom, model, {}));
+}
+
+TEST(Compaction, ALongFirstQuestionIsSummedUpAsAllElse) {
+    std::string asked;
+    const LLMCaller model = [&](const Messages& messages, const auto&, const std::stop_token&) {
+        asked = messages[1].content;
+        return Says("The lease ends in May.");
+    };
+    Messages messages{{"system", "s"}, {"user", "The lease: " + std::string(2500, 'x')}, {"assistant", "Read."}};
+    for (int at = 0; at < 4; ++at) {
+        messages.push_back({"user", "More?"});
+        messages.push_back({"assistant", std::string(200, 'y')});
+    }
+    messages.push_back({"user", "When does it end?"});
+    const auto compacted = Compact(messages, 1000, 400, model, {});
+    ASSERT_TRUE(compacted);
+    EXPECT_NE(asked.find("The lease: "), std::string::npos);
+    EXPECT_EQ(compacted->kept.at(1).content, "More?");
+    // The next one gets that summary once.
+    Messages later = WithSummary(*compacted);
+    later.push_back({"assistant", "In May."});
+    ASSERT_TRUE(ForceCompact(later, 1000, model, {}));
+    EXPECT_EQ(asked.find("The lease ends in May."), asked.rfind("The lease ends in May."));
 }
 
 TEST(SystemPrompt, SaysWhatTheRunCanDo) {

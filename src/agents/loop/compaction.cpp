@@ -72,6 +72,7 @@ bool HasNews(Part head) { return !std::ranges::all_of(head, &ai::Message::isSumm
 std::string Serialized(Part head, std::size_t max_bytes) {
     std::vector<std::string> entries;
     for (const ai::Message& message : head) {
+        if (message.isSummary) continue;  // it is given by itself
         if (message.role == "user") entries.push_back("[User]: " + message.content);
         if (message.role == "assistant") {
             if (const auto content = base::Trim(message.content); !content.empty())
@@ -126,6 +127,12 @@ std::size_t Back(const Messages& messages, std::size_t at, std::string_view role
     return std::max<std::size_t>(at, 1);
 }
 
+// The nearest message of this role behind `at`, else the end.
+std::size_t Next(const Messages& messages, std::size_t at, std::string_view role) {
+    while (++at < messages.size() && messages[at].role != role) continue;
+    return std::min(at, messages.size());
+}
+
 }  // namespace
 
 std::optional<CompactResult> Compact(const Messages& messages, std::int64_t room, std::int64_t keep_recent,
@@ -135,10 +142,13 @@ std::optional<CompactResult> Compact(const Messages& messages, std::int64_t room
     // What is kept must leave room, or each turn would compact again.
     const std::int64_t most = room / 2;
     const std::size_t wanted = CutFor(messages, std::min(keep_recent, most), most);
-    const std::size_t user = Back(messages, wanted, "user");
     const auto from = [&](std::size_t at) {
         return Messages(all.begin() + static_cast<std::ptrdiff_t>(at), all.end());
     };
+    std::size_t user = Back(messages, wanted, "user");
+    // A question that would leave no room for others becomes a part of the summary, unless it is the one at hand.
+    if (user < wanted && TokensOf(messages[user]) + TokensOf(from(wanted)) > most)
+        if (const std::size_t next = Next(messages, wanted, "user"); next < messages.size()) user = next;
     Messages kept{messages.front()};
     if (HasNews(all.subspan(1, user - 1))) {
         std::ranges::move(from(user), std::back_inserter(kept));

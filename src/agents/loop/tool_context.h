@@ -40,8 +40,9 @@ class ToolContext {
 public:
     std::string project;
     std::string user;
-    std::string lang;     // of the person; "": nobody knows it
-    std::string address;  // at which that person has opened this server; "": the one of its settings
+    std::string lang;      // of the person; "": nobody knows it
+    std::string address;   // at which that person has opened this server; "": the one of its settings
+    std::string timeZone;  // the same of that person's clock
     std::string executionUid;
     HostNode node;
     std::string chatId;  // of a chat platform's conversation
@@ -53,6 +54,7 @@ public:
     std::string apiKey;
     std::stop_token stop;
 
+    bool isWatched = false;  // by a person, who can stop it
     bool enableStepOutput = false;
     EventSink* sink = nullptr;
     std::function<std::string(const std::string& text)> stepMarkdown = {};  // rewrites steps for the sink

@@ -71,6 +71,8 @@ TEST_F(CompletionsTest, AToolTurnWorksWithEveryProvider) {
         ASSERT_EQ(answer.toolCalls.size(), 2u);
         EXPECT_EQ(answer.toolCalls[0].args, (json::Object{{"city", "Köln"}}));
         EXPECT_TRUE(is_whole || answer.toolCalls[1].args.empty());
+        EXPECT_EQ(answer.toolCalls[0].unreadable, "");
+        EXPECT_TRUE(is_whole || !answer.toolCalls[1].unreadable.empty());
         EXPECT_NE(answer.toolCalls[0].id, answer.toolCalls[1].id);
         EXPECT_EQ(json::Text(json::ToValue(answer.usage)),
                   R"({"prompt_tokens":100,"completion_tokens":20,"total_tokens":120,"cached_tokens":64,)"

@@ -18,6 +18,8 @@ struct FunctionCall {
     // The arguments as the model has written them, where its provider takes them back as a text; "": as `args` give
     // them. A provider only reads a conversation from its cache as far as it is the same, byte for byte.
     std::string written = {};
+    // Why these can't be read; then there are no `args`. "": they can.
+    std::string unreadable = {};
 
     static constexpr json::KeyName kJsonNames[] = {{"args", "arguments"}};
 };

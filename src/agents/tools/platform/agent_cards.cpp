@@ -46,11 +46,10 @@ std::vector<PlatformTool> AgentTools() {
          "List the project's agents.",
          {Takes("include_sub_agents", "Also those that belong to another agent.", kBoolean)},
          [](const Call& call) {
-             const std::string& more = call.Text("include_sub_agents");
+             const bool more = !call.Text("include_sub_agents").empty() && call.Flag("include_sub_agents");
              return WithEachEntry(
-                 call.Send({.method = "GET",
-                            .path = "/v1/agent/list",
-                            .query = {{"includeSubAgents", more == "1" || more == "true" ? "1" : ""}}}),
+                 call.Send(
+                     {.method = "GET", .path = "/v1/agent/list", .query = {{"includeSubAgents", more ? "1" : ""}}}),
                  CutPrompt);
          }},
         {kPlatformSkill,

@@ -1,7 +1,6 @@
 #include <fmt/format.h>
 
 #include "agents/tools/platform/platform_tool.h"
-#include "base/text/values.h"
 
 namespace agents {
 namespace {
@@ -22,7 +21,7 @@ json::Object FormOf(const Call& call) {
     return {{"name", call.Text("name")},
             {"desc", call.Text("desc")},
             {"template", call.Text("template")},
-            {"default", base::Lower(call.Text("default")) == "true"},
+            {"default", !call.Text("default").empty() && call.Flag("default")},
             {"parameters", ParametersOf(call)}};
 }
 

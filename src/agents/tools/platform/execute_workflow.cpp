@@ -51,7 +51,7 @@ bool IsUnclear(const std::string& answer) {
 }
 
 std::int64_t WorkflowId(const std::string& text) {
-    const auto id = LeadingNumber(text);
+    const auto id = WholeNumber(text);
     if (!id) base::ThrowInvalid(fmt::format("invalid workflow_id: cannot parse '{}' as workflow id", text));
     if (*id <= 0) base::ThrowInvalid("invalid workflow_id: workflow_id must be positive");
     return *id;

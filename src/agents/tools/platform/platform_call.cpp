@@ -8,6 +8,7 @@
 #include <cmath>
 
 #include "accounts/projects/api_keys.h"
+#include "agents/loop/call_check.h"
 #include "agents/tools/platform/secrets.h"
 #include "agents/tools/server_api.h"
 #include "base/sleep.h"
@@ -160,14 +161,9 @@ std::int64_t PlatformCall::Id(std::string_view name, const char* error) const {
 }
 
 bool PlatformCall::Flag(std::string_view name) const {
-    const std::string word = base::Lower(Text(name));
-    const auto is_one_of = [&](std::initializer_list<std::string_view> words) {
-        return std::ranges::find(words, word) != words.end();
-    };
-    if (is_one_of({"1", "on", "yes", "true"})) return true;
-    if (!is_one_of({"0", "no", "off", "false"}))
-        base::ThrowInvalid(fmt::format("{} is required, must be true or false", name));
-    return false;
+    const auto flag = YesOrNo(Text(name));
+    if (!flag) base::ThrowInvalid(fmt::format("{} is required, must be true or false", name));
+    return *flag;
 }
 
 std::int64_t PlatformCall::Limit(std::int64_t usual) const {

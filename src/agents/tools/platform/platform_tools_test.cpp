@@ -100,14 +100,17 @@ constexpr Case kCases[] = {
     {"execute_workflow", R"({"workflow_id": "a\"b"})",
      R"({"error": "invalid workflow_id: cannot parse 'a\"b' as workflow id"})"},
     {"execute_workflow", R"({"workflow_id": -3})", R"({"error": "invalid workflow_id: workflow_id must be positive"})"},
-    {"execute_workflow", R"({"workflow_id": "12abc"})", R"(POST /v1/workflow/run {"id":12,"data":"{}"})"},
+    {"execute_workflow", R"({"workflow_id": " 12 "})", R"(POST /v1/workflow/run {"id":12,"data":"{}"})"},
+    {"execute_workflow", R"({"workflow_id": "2 late orders"})",
+     R"({"error": "invalid workflow_id: cannot parse '2 late orders' as workflow id"})"},
     {"execute_workflow", R"({"workflow_id": 12, "params": "no JSON"})",
      R"(POST /v1/workflow/run {"id":12,"data":"no JSON"})"},
     {"modify_workflow", R"({"workflow_json": "{\"workflowId\": 7, oops"})",
      R"(POST /v1/workflow/modify {"workflowId": 7, oops)"},
 
     {"list_agents", R"({"include_sub_agents": true})", "GET /v1/agent/list?includeSubAgents=1"},
-    {"list_agents", R"({"include_sub_agents": "TRUE"})", "GET /v1/agent/list"},
+    {"list_agents", R"({"include_sub_agents": "YES"})", "GET /v1/agent/list?includeSubAgents=1"},
+    {"list_agents", R"({"include_sub_agents": "no"})", "GET /v1/agent/list"},
     {"get_agent", R"({"uid": "../x"})", R"({"error": "invalid or missing uid"})"},
     {"create_agent", R"({"agent_json": {"name": "A", "knowledges": [9007199254740993]}})",
      R"(POST /v1/agent/create {"knowledges":[9007199254740993],"name":"A"})"},
@@ -242,8 +245,10 @@ TEST_P(PlatformToolsTest, OnlyWhatWasReadIsReplaced) {
          R"({"response":{"uid":"71","name":"A","currentVersion":"12"}})"},
         {"update_snippet", R"({"id": 7, "filename": "a", "language": "shell", "code": "id"})",
          R"({"response":{"id":7,"code":"id","currentVersion":"12"}})"},
-        {"update_skill", R"({"dir": "tea", "content": "x"})",
-         R"({"response":{"dir":"tea","content":"x","currentVersion":"12"}})"},
+        {"modify_scheduled_task", R"({"uid": "72", "task_json": {"name": "A", "agentUid": "1", "taskPrompt": "x"}})",
+         R"({"response":{"uid":"72","name":"A","currentVersion":"12"}})"},
+        {"update_skill", R"({"dir": "茶, \"v2\"", "content": "x"})",
+         R"({"response":{"dir":"茶, \"v2\"","content":"x","currentVersion":"12"}})"},
     };
     for (const auto& one : cases) {
         Call(one.tool, one.args);
@@ -273,7 +278,8 @@ TEST_P(PlatformToolsTest, ModelsReadWorkflowsAndRunsWithoutWhatSaysNothing) {
 
     const std::string record = R"({\"ErrorAppName\":\"Sum\",\"Error\":\"no tea\"})";
     peer_.answers = {
-        R"({"response":{"uid":"1","status":"error","enabled":true,"apps":[)" + node +
+        R"({"response":{"uid":"1","status":"error","enabled":true,"triggerData":")" + std::string(3000, 'x') +
+        R"(","apps":[)" + node +
         R"("runtime":{"parameters":{"code":"total","strict":false,"params":null,"more":"x"},"output":[null],)"
         R"("status":"error","name":"Sum","error":")" +
         record + R"("}}],"failure":")" + record + R"("}})"};

@@ -1,7 +1,9 @@
 #include <algorithm>
 
 #include "agents/tools/platform/platform_tool.h"
+#include "agents/tools/platform/seen_versions.h"
 #include "base/text/values.h"
+#include "base/time_zones.h"
 
 namespace agents {
 namespace {
@@ -17,6 +19,27 @@ std::string PathOf(const Call& call, const char* what = "") {
 }
 
 std::string PageSize(const Call& call) { return std::to_string(std::min(call.Limit(20), std::int64_t{200})); }
+
+// People hear by their own clock when it runs. All else is by the server's.
+std::string WithUsersTime(const Call& call, const std::string& answer) {
+    json::Value task = ResultIn(answer);
+    const json::Value* const next = task.is_object() ? task.get_object().if_contains("nextRunAt") : nullptr;
+    const base::Time moment = next && next->is_string() ? base::TimeFromText(next->get_string()) : base::Time();
+    if (moment == base::Time()) return answer;
+    const auto distance = base::DistanceFromUtc(call.Context().timeZone, moment);
+    const std::string shown = distance ? base::SecondsTextAt(*distance, moment) : "";
+    if (shown.empty() || *next == json::Value(shown)) return answer;
+    json::Object& members = task.get_object();
+    members.emplace("nextRunAtByUsersClock", shown);
+    return WithVersionOf(json::Text({{"response", task}}), "uid", members["uid"]);
+}
+
+std::string ModifyTask(const Call& call) {
+    const std::string path = PathOf(call);
+    json::Object task = json::Parse(call.Document("task_json", {"name", "agentUid", "taskPrompt"})).get_object();
+    task["version"] = call.Context().seen->DigestOf(call.Text("uid"));
+    return WithUsersTime(call, call.Send({.method = "PUT", .path = path, .body = json::Text(task)}));
+}
 
 }  // namespace
 
@@ -41,26 +64,24 @@ std::vector<PlatformTool> ScheduledTaskTools() {
          "get_scheduled_task",
          "Get a scheduled task.",
          {Needs("uid")},
-         [](const Call& call) { return call.Send({.method = "GET", .path = PathOf(call)}); }},
+         [](const Call& call) { return WithUsersTime(call, call.Send({.method = "GET", .path = PathOf(call)})); }},
         {kPlatformSkill,
          "create_scheduled_task",
-         "Create a scheduled task for an agent, which is on at once. Read tasks.md of the platform skill first.",
+         "Create a scheduled task for an agent, which is on at once. Its times are by the server's clock. Read "
+         "tasks.md of the platform skill first.",
          {Needs("task_json", "", kObject)},
          [](const Call& call) {
-             return call.Send({.method = "POST",
-                               .path = kTasks,
-                               .body = call.Document("task_json", {"name", "agentUid", "taskPrompt"})});
+             return WithUsersTime(call,
+                                  call.Send({.method = "POST",
+                                             .path = kTasks,
+                                             .body = call.Document("task_json", {"name", "agentUid", "taskPrompt"})}));
          }},
         {kPlatformSkill,
          "modify_scheduled_task",
          "Replace a scheduled task: call get_scheduled_task, change it, and send all of it. Members that you omit are "
          "reset. Then tell the user what has changed.",
          {uid, Needs("task_json", "", kObject)},
-         [](const Call& call) {
-             return call.Send({.method = "PUT",
-                               .path = PathOf(call),
-                               .body = call.Document("task_json", {"name", "agentUid", "taskPrompt"})});
-         }},
+         ModifyTask},
         {kPlatformSkill,
          "enable_scheduled_task",
          "Switch a scheduled task on or off.",

@@ -2,16 +2,20 @@
 
 #include <re2/re2.h>
 
+#include "base/json/json.h"
+
 namespace agents {
 
 void SeenVersions::Take(std::string_view answer, Versions& versions) {
-    static const RE2 kAnswer(R"re((?s)\{"response":\{"(?:id|workflowId|uid|dir)":"?([^",]+)"?,)re"
+    static const RE2 kAnswer(R"re((?s)\{"response":\{"(?:id|workflowId|uid|dir)":("(?:[^"\\]|\\.)+"|\d+),)re"
                              R"re(.*"currentVersion":(")?([0-9a-f]+)"?\}\}\s*)re");
     if (!answer.starts_with(R"({"response":{")")) return;
     Thing thing;
+    std::string id;
     std::string quote;
     std::string version;
-    if (!RE2::FullMatch(re2::StringPiece(answer.data(), answer.size()), kAnswer, &thing.id, &quote, &version)) return;
+    if (!RE2::FullMatch(re2::StringPiece(answer.data(), answer.size()), kAnswer, &id, &quote, &version)) return;
+    thing.id = id.starts_with('"') ? json::To<std::string>(json::Parse(id)) : id;
     thing.hasDigest = !quote.empty();
     versions[thing] = version;
 }

@@ -186,6 +186,9 @@ std::string WithShortRun(const std::string& answer) {
         });
         if (const std::string failure = TextIn(run, "failure"); has_failed_node) Drop(run, {"failure"});
         else if (!failure.empty()) run["failure"] = MessageOf(failure);
+        // The start node's output has the same.
+        const json::Value* const data = run.if_contains("triggerData");
+        if (data && json::Text(*data).size() > kMaxData) Drop(run, {"triggerData"});
         Drop(run, {"enabled", "agentEnabled", "storeInDb"});  // of the workflow when the run began
         DropEmpty(run);
     });

@@ -114,13 +114,16 @@ FunctionCall& Exchange::AddCall(std::string id, std::string name, std::string_vi
     // A model may make names up. Providers refuse a conversation with any that no function can have.
     name = SafeCallId(name).substr(0, kMaxName);
     if (name.empty()) name = "unnamed";
-    json::Object args;
+    FunctionCall& call = completion_.toolCalls.emplace_back(std::move(id), std::move(name));
+    if (base::Trim(arguments).empty()) return call;
     try {
         json::Value value = json::Parse(arguments);
-        if (value.is_object()) args = std::move(value.get_object());
-    } catch (const base::Error&) {
+        if (value.is_object()) call.args = std::move(value.get_object());
+        else if (!value.is_null()) call.unreadable = "they are no JSON object";
+    } catch (const base::Error& error) {
+        call.unreadable = error.what();
     }
-    return completion_.toolCalls.emplace_back(std::move(id), std::move(name), std::move(args));
+    return call;
 }
 
 std::string_view TextAt(const json::Object& object, std::string_view key) {
