@@ -161,6 +161,14 @@ const JoinCase kCases[] = {
     {"begin > next, next > more, more ? fork : out, fork > a bad, bad > b, bad ! join, b > join, a > join, join > next",
      {},
      {{"join", 3}, {"out", 1}}},
+    // What only a failure leads to belongs to the same pass.
+    {"begin > next, next > more, more ? fork : out, fork > a bad, bad > join, bad ! b, b > join, a > join, join > next",
+     {},
+     {{"b", 3}, {"join", 3}, {"out", 1}}},
+    {"begin > next, next > more, more ? bad : out, bad > next, bad ! check, check ? a : b, a > c, b > c, c > next",
+     {},
+     {{"a", 1}, {"b", 2}, {"c", 3}, {"out", 1}},
+     "2"},
     // What is known already holds nothing up.
     {"begin > next, next > more, more ? fork : out, fork > a known, known > b, b > join, a > join, join > next",
      {},

@@ -107,6 +107,7 @@ Definition::Definition(WorkflowData document, const NodeTypes& types)
         }
     }
     MarkAfterFailure();
+    AddFailuresToCircles();
     JoinFailures();
     FindJoinsAhead();
     MarkReadInputs();
@@ -157,12 +158,36 @@ void Definition::MarkAfterFailure() {
     }
 }
 
+std::vector<std::vector<int>> Definition::AllWays() const {
+    std::vector<std::vector<int>> ways = graph_.next;
+    for (std::size_t at = 0; at < nodes_.size(); ++at) ways[at].push_back(nodes_[at].catcher);
+    return ways;
+}
+
+// What only a failure leads to is part of the circle into which the run comes back from there.
+void Definition::AddFailuresToCircles() {
+    const auto begins_circle = [this](int node) { return At(node).entry == node; };
+    if (std::ranges::none_of(nodes_, &Node::isAfterFailure) || std::ranges::none_of(nodes_, &Node::isInLoop)) return;
+    const Circles circles = FindCircles(AllWays(), live_start_);
+    for (int at = 0; at < static_cast<int>(nodes_.size()); ++at) {
+        Node& node = nodes_[static_cast<std::size_t>(at)];
+        if (!node.isAfterFailure) continue;
+        int around = circles.entry[static_cast<std::size_t>(at)];
+        // Circles that only failures close have no passes.
+        while (around != kUnknown && (around == at || !begins_circle(around)))
+            around = circles.outerEntry[static_cast<std::size_t>(around)];
+        if (around == kUnknown) continue;
+        if (begins_circle(at)) node.outerEntry = around;
+        if (node.isInLoop) continue;
+        node.entry = around;
+        node.isInLoop = true;
+    }
+}
+
 // What a circle leads to may run in each of its passes, and begins for each failure.
 void Definition::JoinFailures() {
     if (std::ranges::all_of(nodes_, [](const Node& node) { return node.catcher == kUnknown; })) return;
-    std::vector<std::vector<int>> ways = graph_.next;
-    for (std::size_t at = 0; at < nodes_.size(); ++at) ways[at].push_back(nodes_[at].catcher);
-    const std::vector<bool> loops = FindLoops(ways);
+    const std::vector<bool> loops = FindLoops(AllWays());
     std::vector<int> repeated;
     for (std::size_t at = 0; at < nodes_.size(); ++at)
         if (loops[at]) repeated.push_back(static_cast<int>(at));

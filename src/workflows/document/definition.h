@@ -44,7 +44,7 @@ public:
         int catcher = kUnknown;       // where its failure leads, if its policy catches one
         bool isJoin = false;          // more than one connection leads here, or one and a caught failure
         bool joinsFailures = false;   // a caught failure that leads here is one of several branches
-        bool isInLoop = false;        // it can reach itself
+        bool isInLoop = false;        // it can reach itself, or a failure in a circle leads here and back into it
         int entry = kUnknown;         // where the innermost circle around it begins each pass, if one node says so
         int outerEntry = kUnknown;    // of such an entry: that of the next circle around its own
         bool isAfterFailure = false;  // no start leads here, only a failure does
@@ -82,10 +82,13 @@ public:
 
 private:
     void MarkAfterFailure();
+    void AddFailuresToCircles();
     void JoinFailures();
     void FindJoinsAhead();
     void MarkReadInputs();
     void MarkReadInputs(const Template& text);
+    // By connections and by caught failures.
+    std::vector<std::vector<int>> AllWays() const;
     // The nodes from which branches can come to a join without a new pass of a circle around it.
     std::vector<bool> NodesBefore(int join, bool also_after_failures) const;
     // Adds what these nodes lead to, by connections and by caught failures. No way goes on from what was `reached`.
