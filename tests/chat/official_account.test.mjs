@@ -1,5 +1,7 @@
 // People write to a company's official account at WeChat, which answers at once.
 import assert from "node:assert/strict";
+import { once } from "node:events";
+import { createServer } from "node:http";
 import { after, before, test } from "node:test";
 import { administrator, colleague, query } from "../api/people.mjs";
 import { node, until } from "../api/trials.mjs";
@@ -42,7 +44,8 @@ const runsOf = async (workflowId) =>
   (await owner.post("/v1/execution/list", { workflowId, limit: 20, offset: 0 })).list ?? [];
 
 test("the account answers as its owner has chosen", async () => {
-  assert.equal(await answerBy({ msg_type: "text", text: "We <open> at 9 & close at 5" }), undefined);
+  const text = "We <open> at 9 & close at 5";
+  assert.equal(await answerBy({ enable_reply_msg: "true", msg_type: "text", text }), undefined);
   assert.equal((await say("hello")).reply.Content, "We <open> at 9 & close at 5");
   assert.equal((await say("hello", { mode: "compatible" })).reply.Content, "We <open> at 9 & close at 5");
   await answerBy({ msg_type: "text", text: "我们九点开门。 ".repeat(200) });
@@ -121,6 +124,21 @@ test("a message that comes again since nobody has heard its answer gets it then"
   }
 });
 
+test("an answer may take as long as WeChat asks for it", async (t) => {
+  const slow = createServer((_, response) => setTimeout(() => response.end("{}"), 6000)).listen(0, "127.0.0.1");
+  t.after(() => slow.close());
+  await once(slow, "listening");
+  const url = `http://127.0.0.1:${slow.address().port}`;
+  const ask = node("work", "api-request", { method: "GET", url }, "answer");
+  for (const engine of ["fast", "standard"]) {
+    const workflow_id = await workflow(owner, engine, ask, { ...output, instId: "answer" });
+    await answerBy({ msg_type: "workflow", workflow_id });
+    const letter = wechat.letter({ Content: `slow on ${engine}` });
+    assert.equal((await wechat.ask(server, letter)).reply.Content, letter.Content);
+    assert.deepEqual(await wechat.send(server, letter), { body: "success" });
+  }
+});
+
 test("a run that nobody waits for any more is stopped", async () => {
   const wait = node("work", "interval", { interval: 60 }, "answer");
   const workflow_id = await workflow(owner, "standard", wait, { ...output, instId: "answer" });
@@ -140,7 +158,7 @@ test("who writes in vain hears so while there is time, and a workflow that is of
   const wait = node("work", "interval", { interval: 30 }, "answer");
   const slow = await workflow(owner, "standard", wait, { ...output, instId: "answer" });
   await answerBy({ msg_type: "workflow", workflow_id: slow });
-  assert.match((await say("hello")).reply.Content, /didn’t work/);
+  assert.match((await wechat.ask(server, wechat.letter({ Content: "hello" }))).reply.Content, /didn’t work/);
   await until(async () => (await runsOf(slow))[0]?.status === "stop", "the run goes on");
 
   await owner.post("/v1/workflow/enabled", { id: slow });

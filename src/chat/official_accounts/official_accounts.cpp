@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 
+#include "accounts/credentials/parameters.h"
 #include "base/crypto/crypto.h"
 #include "base/log/log.h"
 #include "chat/bots/asked_agents.h"
@@ -24,8 +25,11 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr const char* kKind = "weixin-official-account";
-// WeChat waits for 5 s. A message without an answer it sends three times in all.
-constexpr auto kTimeToAnswer = 4s;
+// WeChat waits for 5 s. A message without an answer it sends three times in all, one behind the other, and any of these
+// deliveries may get the answer. Close to its end it may no longer be heard.
+constexpr auto kTimeToUpload = 4s;
+constexpr auto kTimeToHear = 4500ms;
+constexpr auto kTimeToAnswer = 14s;
 constexpr auto kTimeToRepeat = 15s;
 constexpr std::size_t kMaxReply = 2048;  // bytes
 // WeChat deletes pictures after three days.
@@ -40,6 +44,10 @@ std::int64_t SecondsNow() {
 
 std::int64_t NumberFrom(const std::string& text) { return std::strtoll(text.c_str(), nullptr, 10); }
 
+WeiXinOfficialAccount SettingsOf(const accounts::Credential& credential) {
+    return accounts::ReadParameters<WeiXinOfficialAccount>(json::To<json::Object>(json::Parse(credential.parameters)));
+}
+
 std::string TextReply(const std::string& text) {
     return XmlElement("MsgType", "text") + XmlElement("Content", Truncated(text, kMaxReply, " …"));
 }
@@ -52,14 +60,16 @@ struct OfficialAccounts::Message {
     bool isEncrypted = false;  // WeChat takes only an encrypted answer
     Caller caller;
     base::SteadyTime receivedAt = base::SteadyNow();
+    base::SteadyTime firstAt = receivedAt;  // when it came for the first time
+
+    bool IsHeard() const { return !caller.hasLeft() && base::SteadyNow() < receivedAt + kTimeToHear; }
 };
 
 std::vector<OfficialAccounts::Account> OfficialAccounts::Find(const std::string& app_id) {
     std::vector<Account> found;
     for (const accounts::Credential& credential :
          services_.credentials.GetCreditsByOthers("/wx_official_account/" + app_id, kKind))
-        if (!credential.parameters.empty())
-            found.push_back({credential.project, json::To<WeiXinOfficialAccount>(json::Parse(credential.parameters))});
+        if (!credential.parameters.empty()) found.push_back({credential.project, SettingsOf(credential)});
     if (found.empty()) base::log::Error("{} weixin official account not found", app_id);
     return found;
 }
@@ -116,7 +126,12 @@ void OfficialAccounts::Receive(const std::string& app_id, const CallbackSignatur
         // Two quick ones must not both ask an agent.
         const state::LockHandle held =
             services_.locks.LockOrThrow(fmt::format("chat#{}#{}", app_id, message->row.fromUserName));
-        if (!IsRepeated(message)) Reply(message);
+        if (const auto known = FindStored(*message)) {
+            message->firstAt -= std::max(base::Now() - known->createAt, 0ms);
+            Repeat(message, *known);
+        } else {
+            Reply(message);
+        }
     } catch (const storage::DuplicateKey&) {
         caller.answer(kNoReply);
     } catch (const storage::Unavailable&) {
@@ -127,18 +142,19 @@ void OfficialAccounts::Receive(const std::string& app_id, const CallbackSignatur
     }
 }
 
+std::optional<WeiXinOfficialAccountMsg> OfficialAccounts::FindStored(const Message& message) {
+    return services_.databases.OfProject(message.account.project).Read([&](storage::Connection& connection) {
+        return connection.Find<WeiXinOfficialAccountMsg>("where appid=? and msgid=?", message.row.appid,
+                                                         message.row.msgid);
+    });
+}
+
 // WeChat repeats a message whose answer it hasn't got. Where its run has yet to give one, this delivery waits for it,
 // too.
-bool OfficialAccounts::IsRepeated(const MessagePtr& message) {
-    const auto known =
-        services_.databases.OfProject(message->account.project).Read([&](storage::Connection& connection) {
-            return connection.Find<WeiXinOfficialAccountMsg>("where appid=? and msgid=?", message->row.appid,
-                                                             message->row.msgid);
-        });
-    if (!known) return false;
-    if (known->isUnanswered) AwaitRun(message, known->executionUid, kTimeToAnswer);
-    else message->caller.answer(kNoReply);
-    return true;
+void OfficialAccounts::Repeat(const MessagePtr& message, const WeiXinOfficialAccountMsg& known) {
+    if (!known.isUnanswered) message->caller.answer(kNoReply);
+    else if (!known.responseMsg.empty()) Give(message, known.responseMsg);
+    else AwaitRun(message, known.executionUid, kTimeToAnswer);
 }
 
 // The message is stored first, which refuses it when it comes again.
@@ -213,14 +229,20 @@ bool OfficialAccounts::IsAgentThinking(const Message& message) {
     return last && services_.agents.AreThinking(project, last->executionUid, last->createAt);
 }
 
+// `patience` counts from the first delivery.
 void OfficialAccounts::AwaitRun(const MessagePtr& message, const std::string& uid, std::chrono::milliseconds patience) {
-    services_.runs.Await(message->account.project, uid, patience, [this, message](const runs::Result& result) {
-        workers_.Post([this, message, result] { ReplyByRun(message, result); });
-    });
+    const auto left = std::chrono::ceil<std::chrono::milliseconds>(message->firstAt + patience - base::SteadyNow());
+    services_.runs.Await(message->account.project, uid, std::max(left, 0ms),
+                         [this, message](const runs::Result& result) {
+                             workers_.Post([this, message, result] { ReplyByRun(message, result); });
+                         });
 }
 
 // What the person reads; "" when nobody waits for an answer.
 std::string OfficialAccounts::ReplyOf(const Message& message, const runs::Result& result) {
+    // Of a "fast" run that has ended between two deliveries, nothing else is left.
+    if (result.IsLate())
+        if (const auto known = FindStored(message); known && !known->responseMsg.empty()) return known->responseMsg;
     if (!result.IsLate() && !result.output.empty()) {
         const runs::RunPtr run = services_.runs.Reader().Load(message.account.project, result.uid);
         return run ? WithoutModelsMarkup(services_.runs.Reader(), *run, result.output) : result.output;
@@ -232,27 +254,43 @@ std::string OfficialAccounts::ReplyOf(const Message& message, const runs::Result
 }
 
 void OfficialAccounts::ReplyByRun(const MessagePtr& message, const runs::Result& result) {
-    // WeChat gets no answer, in 5 s or until the connection ends with the server. Then it sends the message again.
-    if (result.IsUnclear()) {
-        timers_.At(message->receivedAt + kTimeToRepeat, [message] { message->caller.answer(kNoReply); });
-        return;
-    }
-    // WeChat will send the message again, and the answer is for that delivery.
-    const auto left =
-        std::chrono::duration_cast<std::chrono::milliseconds>(message->receivedAt + kTimeToRepeat - base::SteadyNow());
-    if (message->caller.hasLeft() && left > 0ms) {
-        if (result.IsLate()) AwaitRun(message, result.uid, left);
-        return message->caller.answer(kNoReply);
-    }
+    if (result.IsUnclear()) return LeaveOpen(message);
     const std::string reply = ReplyOf(*message, result);
-    if (!ClaimAnswer(*message, reply)) return message->caller.answer(kNoReply);
-    if (reply.empty()) message->caller.answer(kNoReply);
-    else Send(*message, TextReply(reply));
+    const bool is_over = base::SteadyNow() >= message->firstAt + kTimeToRepeat;
+    if (!reply.empty() && !message->IsHeard() && !is_over) {
+        // The next delivery gets it, or hears that there is none.
+        if (result.IsLate()) return AwaitRun(message, result.uid, kTimeToRepeat);
+        KeepReply(*message, reply);
+        return LeaveOpen(message);
+    }
     // No later answer reaches him.
-    if (result.IsLate()) {
+    if (Give(message, reply) && result.IsLate()) {
         base::log::Warning("weixin-official-account {} execute timeout, stop it", result.uid);
         services_.runs.StopExecution(message->account.project, result.uid, runs::RunSignal::kCallerLeft);
     }
+}
+
+// WeChat gets no answer, in 5 s or until the connection ends with the server. Then it sends the message again.
+void OfficialAccounts::LeaveOpen(const MessagePtr& message) {
+    if (message->caller.hasLeft()) return message->caller.answer(kNoReply);
+    timers_.At(message->receivedAt + kTimeToRepeat, [message] { message->caller.answer(kNoReply); });
+}
+
+// False when another delivery of the message has got its answer.
+bool OfficialAccounts::Give(const MessagePtr& message, const std::string& reply) {
+    const bool is_first = ClaimAnswer(*message, reply);
+    if (!is_first || reply.empty()) message->caller.answer(kNoReply);
+    else Send(*message, TextReply(reply));
+    return is_first;
+}
+
+void OfficialAccounts::KeepReply(const Message& message, const std::string& reply) try {
+    services_.databases.OfProject(message.account.project).Write([&](storage::Connection& connection) {
+        connection.Update<WeiXinOfficialAccountMsg>("response_msg=? where appid=? and msgid=? and is_unanswered=?",
+                                                    reply, message.row.appid, message.row.msgid, true);
+    });
+} catch (const base::Error& error) {
+    base::log::Error("the answer to {} isn't stored: {}", message.row.msgid, error.what());
 }
 
 // One delivery of a message gets the answer of its run.
@@ -269,7 +307,7 @@ bool OfficialAccounts::ClaimAnswer(const Message& message, const std::string& re
 
 // The first answer counts. A picture that comes too late for this message is there for the next one.
 void OfficialAccounts::ReplyByImage(const MessagePtr& message) {
-    const base::SteadyTime deadline = message->receivedAt + kTimeToAnswer;
+    const base::SteadyTime deadline = message->receivedAt + kTimeToUpload;
     const auto timer = timers_.At(deadline, [message] { message->caller.answer(kNoReply); });
     workers_.Post([this, message, deadline, timer] {
         try {
@@ -324,7 +362,7 @@ void OfficialAccounts::Write(storage::Connection& connection, const accounts::Cr
                              const accounts::Credential* after) {
     if (!after || after->template_ != kKind || after->parameters.empty()) return;
     if (before && before->parameters == after->parameters) return;
-    const auto account = json::To<WeiXinOfficialAccount>(json::Parse(after->parameters));
+    const WeiXinOfficialAccount account = SettingsOf(*after);
     if (account.workflowId > 0 &&
         connection.Count<workflows::Workflow>("where id=? and project=?", account.workflowId, after->project) == 0)
         base::ThrowInvalid("the workflow must be one of this project");

@@ -3,6 +3,7 @@
 #include <chrono>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -105,12 +106,16 @@ private:
 
     std::vector<Account> Find(const std::string& app_id);
     void Reply(const MessagePtr& message);
-    bool IsRepeated(const MessagePtr& message);
+    std::optional<WeiXinOfficialAccountMsg> FindStored(const Message& message);
+    void Repeat(const MessagePtr& message, const WeiXinOfficialAccountMsg& known);
     void ReplyByWorkflow(const MessagePtr& message);
     bool IsAgentThinking(const Message& message);
     void AwaitRun(const MessagePtr& message, const std::string& uid, std::chrono::milliseconds patience);
     std::string ReplyOf(const Message& message, const runs::Result& result);
     void ReplyByRun(const MessagePtr& message, const runs::Result& result);
+    void LeaveOpen(const MessagePtr& message);
+    bool Give(const MessagePtr& message, const std::string& reply);
+    void KeepReply(const Message& message, const std::string& reply);
     void ReplyByImage(const MessagePtr& message);
     std::string GetImageId(const Account& account);
     void Send(const Message& message, const std::string& elements) const;

@@ -16,6 +16,7 @@ const id = (prefix) => prefix + randomBytes(12).toString("hex");
 //                     phone gets them, if there is one. `more.mode` "compatible" also sends the clear message, and
 //                     "clear", with which accounts begin, nothing else. After `more.patience` ms the connection ends;
 //                     then WeChat sends the same again, up to three times in all.
+//   ask(server, message)   the same, again and again until there is an answer, as WeChat does it
 //   uploads           how many pictures were sent to it, of which "media" holds the complete ones
 //   slow              milliseconds that each upload takes
 //   stop()
@@ -103,6 +104,14 @@ export async function playWechat() {
     const opened = decrypt(account.aesKey, Encrypt);
     if (opened.receiver !== account.id) throw new Error("the answer of another account");
     return { body: text, reply: read(opened.message, message) };
+  };
+  peer.ask = async (to, message) => {
+    for (let delivery = 1; ; ++delivery)
+      try {
+        return await peer.send(to, message);
+      } catch (error) {
+        if (error.name !== "TimeoutError" || delivery === 3) throw error;
+      }
   };
   peer.stop = () => {
     server.close();
