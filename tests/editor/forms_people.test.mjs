@@ -231,6 +231,17 @@ test("choices keep their own values when they are worded anew, and members of ot
   const [{ __slot__, __config__ }] = await design(uid);
   assert.deepEqual(__slot__.options, [options[0], { label: "Navy", value: 2 }]);
   assert.deepEqual([__config__.defaultValue, __config__.span, __config__.tag], [2, 12, "el-radio-group"]);
+
+  // The same goes for one that was saved a moment ago, while the cursor stays where it is.
+  const saveWording = async (text) => {
+    await choices.fill(text);
+    await page.keyboard.press("Control+S");
+    await until(async () => (await design(uid))[0].__slot__.options.map(({ label }) => label).join("\n") === text);
+    await saved(page);
+  };
+  await saveWording("Red\nNavy\nLarge");
+  await saveWording("Red\nNavy\nLarge (over 500 EUR)");
+  assert.equal((await design(uid))[0].__slot__.options[2].value, "Large");
 });
 
 test("unsaved changes come back, and a colleague's are not replaced without a question", async (context) => {
