@@ -83,12 +83,14 @@ test("each message of a customer is answered once", async () => {
   wecom.pageSize = 100;
 });
 
-test("a customer is answered also when WeCom is busy at first", async () => {
+test("a customer is answered also when WeCom is busy at first, or gives a long id", async () => {
   const account = wecom.addAccount("Rush hour");
   await serve(account, echo);
-  wecom.busy.push(-1, 45009);
+  wecom.busy.push(-1, 45009, -1);
   await wecom.write(server, account, "hello");
   assert.equal((await nextSent()).text.content, "You said hello");
+  await wecom.write(server, account, { msgtype: "text", text: { content: "you" }, msgid: "m".repeat(33) });
+  assert.equal((await nextSent()).text.content, "You said you");
 });
 
 test("a long text arrives in pieces", async () => {

@@ -16,6 +16,7 @@ namespace chat {
 namespace {
 
 constexpr std::size_t kMaxKefuText = 2048;
+constexpr std::size_t kMaxMessageId = 32;  // WeCom gives longer ones, too, and refuses them
 // So many messages WeCom takes for each one of the customer, and for so long.
 constexpr std::int64_t kMaxAnswers = 5;
 constexpr std::int64_t kAnswerSeconds = 48 * 3600;
@@ -101,7 +102,8 @@ json::Object WecomKefu::Send(const Chat& chat, std::string_view kind, const json
         if (is_first && kind == "text" && !chat.greeting.empty())
             if (auto answer = Greet(chat, content, stop)) return *std::move(answer);
         json::Object message{{"touser", chat.id}, {"open_kfid", chat.bot.id}};
-        if (is_first && !chat.replyTo.empty()) message["msgid"] = chat.replyTo;  // which may be named once
+        // It may be named once.
+        if (is_first && !chat.replyTo.empty() && chat.replyTo.size() <= kMaxMessageId) message["msgid"] = chat.replyTo;
         message[kind] = content;
         message["msgtype"] = kind;
         return api_.Call(AppOf(chat.bot), "/cgi-bin/kf/send_msg", message, stop);

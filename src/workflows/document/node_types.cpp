@@ -54,7 +54,7 @@ NodeType ReadType(std::string_view text, const json::Object& shared) {
     CheckWord("effect", type.effect, {"kept", "outside"});
     CheckWord("remark", type.remark,
               {"callback-address", "http-status", "child-status", "asks-people", "unread-feeds", "unsent-files",
-               "earlier-run", "more-rows", "unknown-rows"});
+               "earlier-run", "more-rows", "unknown-rows", "left-to-people"});
     for (const NodeSetting& setting : type.settings) {
         CheckWord("escaping", setting.escaping, {"none", "url"});
         CheckWord("calls", setting.calls, {"sub_workflow", "api_request", "script_call"});

@@ -103,7 +103,7 @@ struct NodeType {
     std::string output;       // in Markdown, for agents: what the output is, or what its example doesn't tell
     bool oneAtATime = false;  // its form offers to work for one run at a time
     // What is said about its output: "callback-address", "http-status", "child-status", "asks-people", "unread-feeds",
-    // "unsent-files", "earlier-run", "more-rows", "unknown-rows".
+    // "unsent-files", "earlier-run", "more-rows", "unknown-rows", "left-to-people".
     std::string remark;
     bool cloud = false;     // the palette offers it only where the server has cloud functions
     bool frequent = false;  // the palette offers it at the top

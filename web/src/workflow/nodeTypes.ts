@@ -49,6 +49,8 @@ export interface NodeType {
   races?: boolean;
   outlets?: string[];
   fast?: boolean;
+  effect?: string;
+  pool?: string;
   byMembers?: boolean;
   byAnybody?: boolean;
   api?: boolean;
@@ -74,7 +76,8 @@ export interface NodeType {
     | "unsent-files"
     | "earlier-run"
     | "more-rows"
-    | "unknown-rows";
+    | "unknown-rows"
+    | "left-to-people";
   // Only for a server that has cloud functions.
   cloud?: boolean;
   custom?: boolean;
