@@ -2,25 +2,27 @@
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
 import { administrator } from "../api/people.mjs";
-import { until } from "../api/trials.mjs";
+import { node, until } from "../api/trials.mjs";
 import { playTelegram } from "../support/chat/telegram.mjs";
+import { playWecom } from "../support/chat/wecom.mjs";
 import { startServer } from "../support/server.mjs";
 import { choose, expectGone, expectVisible, openBrowser, rowAction } from "./browser.mjs";
 import { isSaved } from "./drawing.mjs";
 import { addNext, field, insertValue, panel, press, runTest, setting } from "./panels.mjs";
 
 const token = "4711:first-bot";
-let telegram, server, browser;
+let telegram, wecom, server, browser;
 before(async () => {
-  telegram = await playTelegram();
+  [telegram, wecom] = await Promise.all([playTelegram(), playWecom()]);
   telegram.addBot(token);
-  server = await startServer({ settings: telegram.settings });
+  server = await startServer({ settings: `${telegram.settings}\n${wecom.settings}` });
   browser = await openBrowser(server);
 });
 after(async () => {
   await browser?.close();
   await server?.stop();
   telegram?.stop();
+  wecom?.stop();
 });
 
 test("from an empty list to a command that people use", async () => {
@@ -89,4 +91,28 @@ test("from an empty list to a command that people use", async () => {
   await expectVisible(page.getByRole("img", { name: /^Messages(; [^;]+: 0){6}; [^;]+: 1$/ }));
   await page.goto("/#/workflow_list");
   await expectVisible(page.getByText("/order"));
+});
+
+test("a run's page says that receptionists serve the customer whom it was to answer", async () => {
+  const owner = await administrator(server);
+  const { id: corp_id, secret: corp_secret, agent: agent_id, token: word, aesKey: encoding_aes_key } = wecom.app;
+  const parameters = { corp_id, corp_secret, agent_id, token: word, encoding_aes_key };
+  const cred = await owner.post("/v1/credential/create", { name: "Office", template: "weixin-work", parameters });
+  const open_kfid = wecom.addAccount("Office");
+  const apps = [
+    node("start", "weixin-kefu-trigger", { cred, open_kfid, msg_type: ["text"] }, "answer"),
+    node("answer", "send-weixin-kefu-message", { msg_type: "text", text: "Hello" }),
+  ];
+  const document = { name: "Service", desc: "", engine: "standard", enabled: true, apps };
+  const { id } = await owner.post("/v1/workflow/create", document);
+  wecom.served.add("wm-ada");
+  await wecom.write(server, open_kfid, "Is anybody there?");
+  let run;
+  await until(async () => {
+    [run] = (await owner.post("/v1/execution/list", { workflowId: id, limit: 1, offset: 0 })).list ?? [];
+    return run?.status === "done";
+  }, "no run");
+  const page = await browser.administrator();
+  await page.goto(`/#/execution/${run.uid}`);
+  await expectVisible(page.getByText("“answer” sent nothing: receptionists serve this customer at WeCom"));
 });
