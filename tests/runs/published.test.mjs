@@ -183,6 +183,19 @@ test("only those get through whom the workflow admits", async () => {
   assert.equal((await guest.send("POST", byAddress, "1")).body, "1");
 });
 
+test("what a sender delivers while a workflow is off isn't taken for delivered", async () => {
+  for (const [template, status] of [
+    ["async-api", 503],
+    ["sync-api", 200],
+  ]) {
+    const off = { enabled: false, start: { template } };
+    const { path } = await publish(api({ function: `off-${template}` }, undefined, off));
+    const answer = await stranger().send("POST", path, "1");
+    assert.equal(refusal(answer), "requestError.workflowNotEnabled: requestError.workflowNotEnabled");
+    assert.equal(answer.status, status, template);
+  }
+});
+
 test("a stored verification that saving would refuse admits nobody", async () => {
   for (const word of ["token", "Bearer", ""]) {
     const { id, path } = await publish(api({ function: `old${word}`, login_verification: "Token", header_token: "t" }));

@@ -123,14 +123,20 @@ void PublishedApi::Register(Routes& routes) {
     const auto begin = [this](const Caller& caller, const http::Request& request, const Reply& reply) {
         const auto target = tokens_.GetWebHookByToken(request.method + " " + request.path);
         if (!target || !target->api) RefuseUnknown(request);
-        if (!target->workflow.enabled) throw base::Error(kNotEnabled);
+        const bool waits = types_.Traits(target->workflow.triggerApp).callerWaits;
+        if (!target->workflow.enabled) {
+            const base::Error refusal(kNotEnabled);
+            // Whoever only delivers something sends it again once the workflow is on.
+            return waits ? reply.Fail(std::make_exception_ptr(refusal))
+                         : reply.FailUndone(std::make_exception_ptr(refusal));
+        }
         CheckAddress(*target->api, caller.clientAddress);
         CheckSecrets(*target->api, request, caller);
 
         // Only now is the body parsed, which takes many times its size.
         runs::StartRequest start = StartOf(target->workflow, request);
         places_.Mark(start, caller.clientAddress);
-        if (!types_.Traits(target->workflow.triggerApp).callerWaits) {
+        if (!waits) {
             start.whenAborted = [reply] { reply.FailUndone(std::make_exception_ptr(storage::Unavailable("aborted"))); };
             return reply.Send(Ok(json::Object{{"uid", runs_.CreateExecution(std::move(start))}}));
         }
