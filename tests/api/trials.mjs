@@ -45,6 +45,16 @@ export async function startNode(person, template, parameters, data = {}, more = 
   return uid;
 }
 
+// The same in a real run, of a workflow that is stored.
+export async function runNode(person, template, parameters) {
+  const address = { module: "m", function: `f${Math.random()}`.slice(0, 12), method: "POST" };
+  const apps = [node("start", "async-api", address, "work"), { ...node("work", template, parameters), name: "Node" }];
+  const workflow = { name: "Trial", desc: "", engine: "standard", enabled: true, apps };
+  const { id, error } = await person.post("/v1/workflow/create", workflow);
+  assert.equal(error, undefined);
+  return (await person.post("/v1/workflow/run", { id, data: "{}" })).uid;
+}
+
 async function end(person, uid) {
   let status;
   await until(async () => {

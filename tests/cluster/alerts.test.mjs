@@ -3,7 +3,7 @@ import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
 import { administrator, colleague } from "../api/people.mjs";
-import { startNode, until } from "../api/trials.mjs";
+import { runNode, until } from "../api/trials.mjs";
 import { startChatPlatforms } from "../support/chat_platforms.mjs";
 import { startCluster } from "../support/cluster.mjs";
 
@@ -27,7 +27,7 @@ test("each failed run is told once, also after the process that sends has died",
     const { error } = await person.post("/v1/user/set_alert_setting", { ...peer.options, telegram_enabled: 0 });
     assert.equal(error, undefined);
   }
-  const fail = (person) => startNode(person, "throw-exception", { name: "Trouble", content: "x" });
+  const fail = (person) => runNode(person, "throw-exception", { name: "Trouble", content: "x" });
   const told = (uid) => peer.messages.filter(({ text }) => text.includes(uid)).map(({ platform }) => platform);
   async function areToldOnce(uids) {
     for (const uid of uids) await until(() => told(uid).length >= 3, "an alert is missing");

@@ -6,7 +6,7 @@ import { shownMarkdown } from "../support/chat/telegram.mjs";
 import { startChatPlatforms } from "../support/chat_platforms.mjs";
 import { startServer } from "../support/server.mjs";
 import { administrator, colleague, query } from "../api/people.mjs";
-import { node, startNode, until } from "../api/trials.mjs";
+import { node, runNode, startNode, until } from "../api/trials.mjs";
 
 let peer, server, owner;
 before(async () => {
@@ -27,7 +27,7 @@ async function read(person) {
 const store = (person, options) => person.post("/v1/user/set_alert_setting", options);
 const tryOut = (changes, person = owner) => person.post("/v1/user/test_alert", { ...peer.options, ...changes });
 
-const fail = (content) => startNode(owner, "throw-exception", { name: "Trouble", content });
+const fail = (content) => runNode(owner, "throw-exception", { name: "Trouble", content });
 const alertsOn = (uid) => peer.messages.filter(({ text }) => text.includes(uid));
 const platformsOf = (uid) => alertsOn(uid).map(({ platform }) => platform);
 const everywhere = ["dingtalk", "feishu", "telegram", "wecom"];
@@ -97,22 +97,36 @@ test("a failed run is told once on each channel, whatever its error holds", asyn
   await store(owner, peer.options);
   const contents = ["an odd_file_name and an odd *, in a[0]", `long ${"ä".repeat(5000)}`];
   const uids = await Promise.all(contents.map(fail));
-  const fine = await startNode(owner, "workflow-output", { workflow_output: "x" });
+  const fine = await runNode(owner, "workflow-output", { workflow_output: "x" });
   for (const uid of uids) await until(() => alertsOn(uid).length >= 4, "an alert is missing");
   await pause(1500);
   for (const uid of uids) assert.deepEqual(platformsOf(uid).sort(), everywhere);
   assert.deepEqual(alertsOn(fine), []);
   const { defaultProjectUuid: project } = await owner.post("/v1/user/info");
-  const { text } = alertsOn(uids[0]).find(({ platform }) => platform === "wecom");
+  const inWecom = (uid) => alertsOn(uid).find(({ platform }) => platform === "wecom").text;
   const head = `### Workflow Execution Error\n> Execution UID: ${uids[0]}\nProject: ${project}\nError: `;
+  const address = new RegExp(`\nhttp://[^/]+/#/execution/${uids[0]}$`);
+  const text = inWecom(uids[0]);
   assert.equal(text.slice(0, head.length), head);
+  assert.match(text, address);
+  assert.equal(text.slice(head.length).replace(address, ""), `Trial: “Node” failed\nTrouble: ${contents[0]}`);
+  assert.match(inWecom(uids[1]), /…\nhttp/);
+
+  await owner.post("/v1/user/modify_language", { lang: "de" });
+  const unheard = await runNode(owner, "api-request", { method: "GET", url: "http://127.0.0.1:1/", timeout: 5 });
+  await until(() => alertsOn(unheard).length >= 4, "an alert is missing");
+  assert.match(inWecom(unheard), /Error: Trial: „Node“ .*\nUnter dieser Adresse/);
+  await owner.post("/v1/user/modify_language", { lang: "en" });
   const inTelegram = alertsOn(uids[0]).find(({ platform }) => platform === "telegram").text;
   assert.ok(shownMarkdown(inTelegram).includes(contents[0]), inTelegram);
 
   await store(owner, { ...peer.options, event_execution_error: 0 });
   const untold = await fail("nobody wants to know");
+  await store(owner, peer.options);
+  const tried = await startNode(owner, "throw-exception", { name: "Trouble", content: "only a test" });
   await pause(2500);
   assert.deepEqual(alertsOn(untold), []);
+  assert.deepEqual(alertsOn(tried), []);
 });
 
 test("a call that is cut off after its time limit is told like a failure, and gets the answer that was set", async () => {
@@ -146,7 +160,7 @@ test("a call that is cut off after its time limit is told like a failure, and ge
     const { status, failure } = await owner.post("/v1/execution/get", { uid });
     assert.deepEqual([status, failure], ["stop", "the run was stopped: its caller had no more time to wait for it"]);
   }
-  const stopped = await startNode(owner, "interval", wait);
+  const stopped = await runNode(owner, "interval", wait);
   await owner.post("/v1/execution/stop", { uid: stopped });
   await pause(1500);
   assert.deepEqual(alertsOn(stopped), []);

@@ -2,6 +2,7 @@
 
 #include "chat/alerts/alert_senders.h"
 #include "chat/alerts/alert_settings.h"
+#include "chat/alerts/alert_words.h"
 
 namespace chat {
 namespace {
@@ -13,9 +14,10 @@ Channel ChannelOf(const PendingAlert& alert) { return static_cast<Channel>(alert
 }  // namespace
 
 AlertDelivery::AlertDelivery(storage::Databases& databases, AlertSettings& settings, AlertSenders& senders,
-                             state::Membership& membership)
+                             const AlertWords& words, state::Membership& membership)
     : settings_(settings),
       senders_(senders),
+      words_(words),
       delivery_(
           databases, membership,
           {.name = "alert",
@@ -30,8 +32,10 @@ AlertDelivery::AlertDelivery(storage::Databases& databases, AlertSettings& setti
 Delivery<PendingAlert>::Sending AlertDelivery::Prepare(const PendingAlert& alert) {
     const AlertSetting setting = settings_.GetAlertSetting(alert.project);
     if (!setting.Uses(ChannelOf(alert))) return {};
-    return [this, alert, setting](const std::stop_token& stop) {
-        senders_.Send(ChannelOf(alert), setting, alert.title, alert.content, stop);
+    std::string content = alert.content;
+    if (!alert.failure.empty()) content += words_.Describe(json::To<FailedRun>(json::Parse(alert.failure)));
+    return [this, alert, setting, content](const std::stop_token& stop) {
+        senders_.Send(ChannelOf(alert), setting, alert.title, content, stop);
     };
 }
 

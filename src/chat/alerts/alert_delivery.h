@@ -7,12 +7,13 @@ namespace chat {
 
 class AlertSenders;
 class AlertSettings;
+class AlertWords;
 
 // Sends the pending alerts to the channels that their projects use by then.
 class AlertDelivery {
 public:
     AlertDelivery(storage::Databases& databases, AlertSettings& settings, AlertSenders& senders,
-                  state::Membership& membership);
+                  const AlertWords& words, state::Membership& membership);
 
     void Run(const std::stop_token& stop) { delivery_.Run(stop); }
 
@@ -21,6 +22,7 @@ private:
 
     AlertSettings& settings_;
     AlertSenders& senders_;
+    const AlertWords& words_;
     Delivery<PendingAlert> delivery_;
 };
 

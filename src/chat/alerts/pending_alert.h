@@ -14,10 +14,13 @@ struct PendingAlert {
     std::int64_t channel = 0;  // a Channel
     std::string title;
     std::string content;
+    std::string failure;          // the JSON of a FailedRun, whose words follow the content
+    std::int64_t workflowId = 0;  // whose run has failed
+    std::int64_t place = 0;       // those with a lower one go first
     base::Time createAt;
 
     static storage::Layout Table();
 };
-BOOST_DESCRIBE_STRUCT(PendingAlert, (), (id, project, channel, title, content, createAt))
+BOOST_DESCRIBE_STRUCT(PendingAlert, (), (id, project, channel, title, content, failure, workflowId, place, createAt))
 
 }  // namespace chat

@@ -69,12 +69,6 @@ private:
         std::int64_t receiver;
         auto operator<=>(const Line&) const = default;
     };
-    // What the platform couldn't take last, and until when it is left alone.
-    struct Failure {
-        std::int64_t row = 0;
-        base::SteadyTime pauseEnd;
-    };
-
     void FindLines(storage::Database& database, const std::stop_token& stop) try {
         const std::vector<Row> first_of_each = database.Read([&](storage::Connection& connection) {
             return connection.Select<Row>(fmt::format("where id in (select min(id) from {} group by project, {})",
@@ -94,8 +88,8 @@ private:
     // False while the line is at work or its platform is left alone.
     bool Begin(const Line& line) {
         const std::lock_guard lock(mutex_);
-        const auto failure = failures_.find(line);
-        if (failure != failures_.end() && base::SteadyNow() < failure->second.pauseEnd) return false;
+        const auto pause = pause_ends_.find(line);
+        if (pause != pause_ends_.end() && base::SteadyNow() < pause->second) return false;
         return busy_.insert(line).second;
     }
 
@@ -153,19 +147,14 @@ private:
         return out_.contains({line.database, row.id});
     }
 
-    // One that has failed lets all others go first: it may be the only one that the platform can't take.
     std::optional<Row> FindNext(const Line& line) {
-        std::unique_lock lock(mutex_);
-        const auto failure = failures_.find(line);
-        const std::int64_t last = failure == failures_.end() ? 0 : failure->second.row;
-        lock.unlock();
         auto next = line.database->Read([&](storage::Connection& connection) {
             return connection.Find<Row>(
-                fmt::format("where project=? and {}=? order by id<=?, id limit 1", kind_.column), line.project,
-                line.receiver, last);
+                fmt::format("where project=? and {}=? order by place, id limit 1", kind_.column), line.project,
+                line.receiver);
         });
-        lock.lock();
-        if (!next) failures_.erase(line);
+        const std::lock_guard lock(mutex_);
+        if (!next) pause_ends_.erase(line);
         return next;
     }
 
@@ -183,9 +172,24 @@ private:
             return false;
         }
         base::log::Warning("{} must wait: {}", NameOf(row), error.what());
-        const std::lock_guard lock(mutex_);
-        failures_[line] = {row.id, base::SteadyNow() + kind_.backoff.ForAge(base::Now() - row.createAt)};
+        const auto* const refusal = dynamic_cast<const Refusal*>(&error);
+        const bool comes_too_fast = refusal && refusal->IsBusy() && refusal->Status() < 500;
+        std::chrono::milliseconds pause = kind_.backoff.ForAge(base::Now() - row.createAt);
+        if (comes_too_fast && refusal->Pause().count() > 0) pause = refusal->Pause();
+        if (comes_too_fast) pause = std::min(pause, kMaxBusyPause);
+        {
+            const std::lock_guard lock(mutex_);
+            pause_ends_[line] = base::SteadyNow() + pause;
+        }
+        if (!comes_too_fast) LetOthersPass(line, row);
         return true;
+    }
+
+    // It may be the only one that the platform can't take.
+    static void LetOthersPass(const Line& line, const Row& row) {
+        line.database->Write([&](storage::Connection& connection) {
+            connection.Update<Row>("place=? where id=?", row.place + kBehindOthers, row.id);
+        });
     }
 
     std::string NameOf(const Row& row) const {
@@ -209,6 +213,8 @@ private:
 
     static constexpr std::chrono::seconds kInterval{1};
     static constexpr int kMaxThreads = 32;  // for each platform
+    static constexpr std::chrono::milliseconds kMaxBusyPause{60'000};
+    static constexpr std::int64_t kBehindOthers = 10;  // more than the places that new messages have
 
     storage::Databases& databases_;
     state::Membership& membership_;
@@ -217,7 +223,7 @@ private:
     std::mutex mutex_;
     std::condition_variable_any changed_;
     std::set<Line> busy_;
-    std::map<Line, Failure> failures_;
+    std::map<Line, base::SteadyTime> pause_ends_;  // until when its platform is left alone
     // Messages that have left, while their rows are still there. An outage may outlast this process's turn.
     std::set<std::pair<storage::Database*, std::int64_t>> out_;
     std::stop_source cancel_;                       // ends the requests that are under way

@@ -18,11 +18,12 @@ struct Letter {
     std::string project;
     std::int64_t receiver = 0;
     std::string text;
+    std::int64_t place = 0;
     base::Time createAt;
 
     static storage::Layout Table() { return {.table = "letter"}; }
 };
-BOOST_DESCRIBE_STRUCT(Letter, (), (id, project, receiver, text, createAt))
+BOOST_DESCRIBE_STRUCT(Letter, (), (id, project, receiver, text, place, createAt))
 
 // Can be out of reach for writes.
 class Store final : public storage::Database {
@@ -65,9 +66,10 @@ protected:
         store_->outages = 0;
     }
 
-    void Write(std::int64_t receiver, const std::string& text, std::chrono::milliseconds age = 0ms) {
+    void Write(std::int64_t receiver, const std::string& text, std::chrono::milliseconds age = 0ms,
+               std::int64_t place = 0) {
         store_->Write([&](storage::Connection& connection) {
-            Letter letter{.project = "p", .receiver = receiver, .text = text};
+            Letter letter{.project = "p", .receiver = receiver, .text = text, .place = place};
             connection.Insert(letter);
             connection.Update<Letter>("create_at=? where id=?", base::Now() - age, letter.id);
         });
@@ -140,6 +142,19 @@ TEST_F(DeliveryTest, WhatCantBeTakenHoldsUpNothingElse) {
     Texts sent = Sent();
     std::ranges::sort(sent);
     EXPECT_EQ(sent, (Texts{"busy", "next", "other", "silent"}));
+}
+
+TEST_F(DeliveryTest, APlatformThatWantsASlowerPaceGetsWhatMattersFirstAndSoon) {
+    std::atomic<int> refusals = 2;
+    receive_ = [&](const std::string&, const std::stop_token&) {
+        if (refusals > 0 && refusals-- > 0) throw Refusal(429, "too many", "429", true);
+    };
+    Write(1, "again", 50min, 1);
+    Write(1, "and again", 49min, 1);
+    Write(1, "first of another", 1min);
+    Run();
+    EXPECT_TRUE(Eventually([&] { return Left().empty(); }));
+    EXPECT_EQ(Sent(), (Texts{"first of another", "again", "and again"}));
 }
 
 TEST_F(DeliveryTest, NothingStaysThatNobodyWillGet) {

@@ -20,11 +20,12 @@ struct LateNotice {
     std::int64_t credId = 0;  // of the bot
     std::string triggerData;  // the message, as the platform delivered it
     std::string text;
+    std::int64_t place = 0;  // those with a lower one go first
     base::Time createAt;
 
     static storage::Layout Table();
 };
-BOOST_DESCRIBE_STRUCT(LateNotice, (), (id, project, triggerApp, credId, triggerData, text, createAt))
+BOOST_DESCRIBE_STRUCT(LateNotice, (), (id, project, triggerApp, credId, triggerData, text, place, createAt))
 
 // Notices that wait until their platform takes them.
 class LateNotices {
