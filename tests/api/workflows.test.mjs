@@ -88,7 +88,11 @@ test("what is refused leaves everything as it was", async () => {
   const refusals = [
     ["create", nameless, "requestError.invalidParams: name field is required"],
     ["create", { ...byHand("x"), apps: [] }, "requestError.invalidParams: Invalid workflow (trigger app is required)"],
-    ["create", { ...byHand("x"), apps: "none" }, "requestError.invalidParams: Invalid parameters"],
+    [
+      "create",
+      { ...byHand("x"), apps: "none" },
+      "requestError.invalidParams: Invalid parameters: apps: expected a list, found a text",
+    ],
     ["create", published("y", { login_verification: "Token" }), "internalError: Token is required"],
     ["create", published("taken"), `internalError: POST /v1/api/${project}/shop/taken is existed, use another`],
     ["modify", { ...byHand("x"), workflowId: 4711 }, "requestError.notExist: requestError.notExist"],
