@@ -50,12 +50,33 @@ test("an answer that is cut off is no success", async () => {
   assert.deepEqual([status, error], ["failed", "Run failed | its answer has reached the model's maximum length"]);
 });
 
-test("a task that an agent makes speaks the language of its person", async () => {
+test("a task outlasts a busy provider, and tells a refusal in the words of its conversation", async () => {
+  const task = await make();
+  models.replies.push({ status: 503 }, { status: 429 }, { status: 503 });
+  await runNow(task);
+  assert.equal((await ended(task)).status, "success");
+  assert.ok(!("lastText" in (await get(task))));
+
+  const refused = await make();
+  models.replies.push({ status: 401 });
+  await runNow(refused);
+  const { error, text, sessionUid } = await ended(refused);
+  assert.match(error, /^Run failed \| /);
+  assert.equal(text.key, "agent.wrong_key");
+  assert.deepEqual((await get(refused)).lastText, text);
+  assert.deepEqual(JSON.parse((await messagesOf(owner, sessionUid)).at(-1).metadata).failure, text);
+});
+
+test("a task that an agent makes speaks the language of its person, who hears by both clocks when it runs", async () => {
   const [{ uid: agentUid }] = (await owner.get("/v1/agent/list")).list;
   const task_json = { name: "Bericht", agentUid, taskPrompt: "Zähle.", scheduleType: "daily", dayTime: "08:00" };
   const german = { send: (method, path, body) => owner.send(method, path, body, { Lang: "de" }) };
-  const { read } = await callTools(models, german, [["create_scheduled_task", { task_json }]]);
-  const { uid } = JSON.parse(read[0]).response;
+  const timeZone = "Pacific/Kiritimati";
+  const { read } = await callTools(models, german, [["create_scheduled_task", { task_json }]], { timeZone });
+  const { uid, nextRunAt, nextRunAtByUsersClock } = JSON.parse(read[0]).response;
+  const there = new Date(nextRunAt).toLocaleString("sv", { timeZone });
+  assert.equal(nextRunAtByUsersClock, there);
+  assert.match(models.questions.at(-1).messages[0].text, /user's clock: Pacific\/Kiritimati, UTC\+1400/);
   assert.equal(query(server, `select lang from agent_scheduled_task where uid='${uid}'`), "de");
   models.answer = () => ({ text: "Done." });
 });

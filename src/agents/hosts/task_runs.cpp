@@ -10,6 +10,7 @@
 #include "agents/sessions/agent_sessions.h"
 #include "agents/sessions/session_folders.h"
 #include "agents/sessions/session_runs.h"
+#include "agents/transcripts/failure_text.h"
 #include "ai/models/llm_settings.h"
 #include "base/log/log.h"
 #include "base/text/values.h"
@@ -150,8 +151,10 @@ void TaskRuns::RunLater(Begun begun, Claim claim) {
 }
 
 void TaskRuns::Finish(const Begun& begun, const End& end) {
+    Run run = begun.run;
+    run.text = end.text;
     for (;;) try {
-            return services_.tasks.FinishAgentScheduledTaskRun(begun.run, end.status, end.error);
+            return services_.tasks.FinishAgentScheduledTaskRun(run, end.status, end.error);
         } catch (const storage::Unavailable& error) {
             base::log::Error("[agenttask] finish run failed: {} {}", error.what(), error.Cause());
             std::unique_lock lock(mutex_);
@@ -201,14 +204,15 @@ TaskRuns::End TaskRuns::CarryOut(Begun& begun) {
         const RunResult result = services_.chats.RunWebChat(prompt, {}, config);
         if (result.stopReason == stop_reason::kStopped) {
             if (!AskerOf(task)) return PauseFor(task);
-            base::ThrowInternal("it was stopped");
+            base::ThrowInternal("it was stopped", base::OnPages("agent.unfinished"));
         }
         if (result.stopReason == stop_reason::kMaxTurns)
             base::ThrowInternal(fmt::format("it has reached the limit of {} turns", config.maxTurns));
-        if (result.isCutOff) base::ThrowInternal("its answer has reached the model's maximum length");
+        if (result.isCutOff)
+            base::ThrowInternal("its answer has reached the model's maximum length", base::OnPages("agent.cut_off"));
         return {Run::kSuccess};
     } catch (const std::exception& error) {
-        return {Run::kFailed, fmt::format("{} | {}", failure, error.what())};
+        return {Run::kFailed, fmt::format("{} | {}", failure, error.what()), json::Text(FailureText(error))};
     }
 }
 

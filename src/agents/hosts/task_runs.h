@@ -64,6 +64,7 @@ private:
     struct End {
         std::string_view status;
         std::string error = {};
+        std::string text = {};  // as in the run's row
     };
 
     Claim NewClaim();

@@ -26,13 +26,14 @@ namespace {
 class WebRun final : public Hook {
 public:
     WebRun(const Profile& profile, const HostServices& services, const WebChatConfig& config, SessionRuns::Run& session,
-           Transcript& transcript, TraceHook* trace)
+           Transcript& transcript, TraceHook* trace, bool is_watched)
         : profile_(profile),
           services_(services),
           config_(config),
           session_(session),
           transcript_(transcript),
-          trace_(trace) {}
+          trace_(trace),
+          is_watched_(is_watched) {}
 
     void OnTurnStart(int) override { transcript_.BeginTurn(); }
     void OnToolCallsStart(int, const std::vector<ToolCall>& calls) override {
@@ -52,7 +53,8 @@ public:
                                                      [&] { return has_streamed; }, session_.Stop(), kRetryPause,
                                                      [&](std::chrono::seconds wait) {
                                                          transcript_.Emit("busy", {{"seconds", wait.count()}});
-                                                     });
+                                                     },
+                                                     is_watched_ ? std::chrono::minutes(0) : kTaskPatience);
         transcript_.SetRaw(completion.text);
         return completion;
     }
@@ -124,6 +126,7 @@ private:
     SessionRuns::Run& session_;
     Transcript& transcript_;
     TraceHook* const trace_;
+    const bool is_watched_;
 };
 
 // The instruction to put a summary in the place of what was said so far.
@@ -210,6 +213,7 @@ RunResult WebChats::RunWebChat(const std::string& message, const WebStreamCallba
     const SubAgents sub_agents{.services = services_,
                                .config = config,
                                .stop = session->Stop(),
+                               .whyStopped = [&] { return session->WhyStopped(); },
                                .trace = recorder.get(),
                                .progress = [&](const SubAgentStep& step) { transcript.NoteStep(step); }};
 
@@ -222,12 +226,13 @@ RunResult WebChats::RunWebChat(const std::string& message, const WebStreamCallba
     messages.push_back({.role = "user", .content = text, .images = config.images});
 
     ToolContext context = ContextFor(config, place, session->Stop());
+    context.isWatched = static_cast<bool>(callback);
     context.outputEmitter = [&](const ToolCall& call, std::string_view piece) { transcript.NoteOutput(call, piece); };
     context.seen = std::make_shared<SeenVersions>(
         [&] { return services_.messages.GetToolResults(config.sessionUid, R"(%"currentVersion":%)"); });
     context.followupEmitter = [&](const AskUserPayload& question) { transcript.AskUser(question); };
 
-    WebRun run(profile, services_, config, *session, transcript, trace ? &*trace : nullptr);
+    WebRun run(profile, services_, config, *session, transcript, trace ? &*trace : nullptr, context.isWatched);
     const LLMCaller model = [&](const Messages& asked, const std::vector<ai::ToolSchema>& tools,
                                 const std::stop_token&) { return run.CallModel(asked, tools); };
     std::vector<Hook*> hooks{&run};

@@ -53,9 +53,11 @@ void Add(std::optional<ai::StreamUsage>& total, const std::optional<ai::StreamUs
 ai::Completion CallLLMWithRetry(const std::function<ai::Completion()>& attempt,
                                 const std::function<bool()>& has_streamed, const std::stop_token& stop,
                                 std::chrono::milliseconds pause,
-                                const std::function<void(std::chrono::seconds)>& on_wait) {
+                                const std::function<void(std::chrono::seconds)>& on_wait,
+                                std::chrono::milliseconds patience) {
+    const auto patient_until = std::chrono::steady_clock::now() + patience;
     const auto is_last = [&](int tries) {
-        return tries == kMaxTries || stop.stop_requested() || (has_streamed && has_streamed());
+        return tries >= kMaxTries || stop.stop_requested() || (has_streamed && has_streamed());
     };
     std::optional<ai::StreamUsage> usage;  // of all attempts
     base::Backoff backoff(pause, kMaxWait);
@@ -77,13 +79,16 @@ ai::Completion CallLLMWithRetry(const std::function<ai::Completion()>& attempt,
         } catch (ai::ModelError& error) {
             Add(usage, error.usage);
             error.usage = usage;
-            if (!MayPass(error) || is_last(tries) || error.retryAfter > kMaxWait) throw;
+            const auto left = patient_until - std::chrono::steady_clock::now();
+            if (!MayPass(error) || is_last(left.count() > 0 ? 1 : tries) ||
+                error.retryAfter > std::max<std::chrono::nanoseconds>(kMaxWait, left))
+                throw;
             reason = error.what();
             wanted = error.retryAfter;
         }
         const auto wait = std::max<base::Backoff::Pause>(backoff.Next(), wanted);
-        base::log::Warning("[agent] llm call failed (attempt {}/{}), retry in {}ms: {}", tries, kMaxTries,
-                           wait / std::chrono::milliseconds(1), reason);
+        base::log::Warning("[agent] llm call failed (attempt {}/{}), retry in {}ms: {}", tries,
+                           std::max(tries, kMaxTries), wait / std::chrono::milliseconds(1), reason);
         if (wanted.count() > 0 && on_wait) on_wait(wanted);
         base::Sleep(wait, stop);
     }

@@ -10,7 +10,8 @@ namespace {
 using Kind = ai::ModelError::Kind;
 
 // Fails with these, and then answers. Returns how often it was asked, negative when the last failure came through.
-int Tries(const std::vector<ai::ModelError>& failures, bool has_streamed = false) {
+int Tries(const std::vector<ai::ModelError>& failures, bool has_streamed = false,
+          std::chrono::milliseconds patience = {}) {
     int tries = 0;
     const auto attempt = [&]() -> ai::Completion {
         if (static_cast<std::size_t>(tries) < failures.size()) throw failures[static_cast<std::size_t>(tries++)];
@@ -19,7 +20,7 @@ int Tries(const std::vector<ai::ModelError>& failures, bool has_streamed = false
     };
     try {
         CallLLMWithRetry(
-            attempt, [&] { return has_streamed; }, {}, std::chrono::milliseconds(1));
+            attempt, [&] { return has_streamed; }, {}, std::chrono::milliseconds(1), {}, patience);
         return tries;
     } catch (const ai::ModelError&) {
         return -tries;
@@ -36,6 +37,13 @@ TEST(ModelRetry, RepeatsOnlyWhatMayPass) {
     EXPECT_EQ(Tries({{Kind::Refused, "timeout", {}, 400}}), -1);
     EXPECT_EQ(Tries({{Kind::Refused, "Overloaded", {}}}), 2);
     EXPECT_EQ(Tries({{Kind::Canceled, "timeout", {}}}), -1);
+}
+
+TEST(ModelRetry, WhoeverIsPatientAsksMoreOften) {
+    const ai::ModelError busy(Kind::Refused, "", {}, 503);
+    EXPECT_EQ(Tries({busy, busy, busy, busy, busy}, false, std::chrono::minutes(1)), 6);
+    EXPECT_LT(Tries(std::vector(100, busy), false, std::chrono::milliseconds(20)), -3);
+    EXPECT_EQ(Tries({{Kind::Refused, "", {}, 401}}, false, std::chrono::minutes(1)), -1);
 }
 
 TEST(ModelRetry, AProviderIsLeftAloneForAsLongAsItWants) {

@@ -35,6 +35,7 @@ struct AgentScheduledTask {
     std::int64_t lastRunAt = 0;
     std::string lastStatus;
     std::string lastError;
+    std::string lastText;  // as in a run
     std::int64_t runCount = 0;
     std::string agentUid;
     std::string lastSessionUid;
@@ -51,8 +52,8 @@ struct AgentScheduledTask {
 BOOST_DESCRIBE_STRUCT(AgentScheduledTask, (),
                       (id, uid, project, userId, name, description, taskPrompt, enabled, scheduleType, runAt,
                        intervalSeconds, dayTime, weekdays, monthDays, startAt, endAt, anchorAt, lang, nextRunAt,
-                       lastRunAt, lastStatus, lastError, runCount, agentUid, lastSessionUid, folderUid, createAt,
-                       updateAt))
+                       lastRunAt, lastStatus, lastError, lastText, runCount, agentUid, lastSessionUid, folderUid,
+                       createAt, updateAt))
 
 // One run of a task, or a due time that was skipped.
 struct AgentScheduledTaskRun {
@@ -75,13 +76,14 @@ struct AgentScheduledTaskRun {
     std::int64_t durationMs = 0;
     // A key of the catalogues, or a key, " | " and what went wrong.
     std::string error;
+    std::string text;        // json::PageText, which pages show in the place of the error; "": none
     std::int64_t owner = 0;  // the process that carries it out
 
     static storage::Layout Table();
 };
 BOOST_DESCRIBE_STRUCT(AgentScheduledTaskRun, (),
                       (id, uid, taskUid, agentUid, triggerType, status, sessionUid, startedAt, finishedAt, durationMs,
-                       error, owner))
+                       error, text, owner))
 
 // Throws Error (invalidParams) when the stored schedule can't be read.
 triggers::CalendarSpec BuildSpec(const AgentScheduledTask& task);

@@ -16,7 +16,8 @@ using Run = AgentScheduledTaskRun;
 constexpr std::size_t kMaxError = 900;
 // Why the server has paused a task. It holds until somebody switches the task on again.
 constexpr std::string_view kPauses[] = {"schedule_agent_deleted_paused", "schedule_run_failed_member"};
-constexpr auto kMaxClockDifference = std::chrono::days(1);  // a larger one is a mistake that was put right since
+// By which a clock may have been ahead at the last run. A larger difference is a mistake that was put right since.
+constexpr std::chrono::seconds kMaxClockDifference = std::chrono::days(1);
 // Whoever begins a run locks its task's row first, and then sees all runs before it.
 constexpr auto kRunIsolation = storage::Isolation::ReadCommitted;
 
@@ -28,8 +29,12 @@ std::int64_t NextRunOf(const AgentScheduledTask& task, Moment now) try {
     const Moment due{std::chrono::seconds(task.nextRunAt)};
     const Moment last{std::chrono::seconds(task.lastRunAt)};
     now = std::max(now, due);
-    if (last - now < kMaxClockDifference) now = std::max(now, last);
-    const auto next = triggers::Next(BuildSpec(task), now, triggers::LocalZone);
+    const triggers::CalendarSpec spec = BuildSpec(task);
+    // One at intervals would stand still meanwhile, and nobody misses a run at its hour.
+    const bool is_at_intervals = spec.kind == triggers::CalendarSpec::Kind::Interval;
+    const auto difference = is_at_intervals ? std::min(spec.interval, kMaxClockDifference) : kMaxClockDifference;
+    if (last - now < difference) now = std::max(now, last);
+    const auto next = triggers::Next(spec, now, triggers::LocalZone);
     return next ? SecondsOf(*next) : 0;
 } catch (const base::Error& error) {
     base::log::Error("[agenttask] task {} invalid schedule: {}", task.uid, error.what());
@@ -52,8 +57,8 @@ std::int64_t OffsetOf(std::int64_t page, std::int64_t page_size) {
 }
 
 void SetResult(Connection& connection, const Run& run) {
-    connection.Update<AgentScheduledTask>("last_status=?, last_error=? where uid=?", run.status, run.error,
-                                          run.taskUid);
+    connection.Update<AgentScheduledTask>("last_status=?, last_error=?, last_text=? where uid=?", run.status, run.error,
+                                          run.text, run.taskUid);
 }
 
 // The task's row is locked, so no other run begins meanwhile.
@@ -142,8 +147,8 @@ void ScheduledTasks::DeleteAgentScheduledTask(const std::string& uid) {
 
 void ScheduledTasks::RebindAgentTasksAndPause(Connection& connection, const std::string& from, const std::string& to,
                                               const std::string& error) {
-    connection.Update<AgentScheduledTask>("agent_uid=?, enabled=0, next_run_at=0, last_error=? where agent_uid=?", to,
-                                          error, from);
+    connection.Update<AgentScheduledTask>(
+        "agent_uid=?, enabled=0, next_run_at=0, last_error=?, last_text='' where agent_uid=?", to, error, from);
 }
 
 std::vector<AgentScheduledTask> ScheduledTasks::GetDueTasks(Moment now) {
@@ -229,8 +234,9 @@ void ScheduledTasks::FinishAgentScheduledTaskRun(Run run, std::string_view statu
     run.finishedAt = base::Now();
     run.durationMs = std::max<std::int64_t>((run.finishedAt - run.startedAt).count(), 0);
     const auto finish = [&](Connection& connection) {
-        if (connection.Update<Run>("status=?, error=?, finished_at=?, duration_ms=? where uid=? and status=?",
-                                   run.status, run.error, run.finishedAt, run.durationMs, run.uid, Run::kRunning) > 0)
+        if (connection.Update<Run>("status=?, error=?, text=?, finished_at=?, duration_ms=? where uid=? and status=?",
+                                   run.status, run.error, run.text, run.finishedAt, run.durationMs, run.uid,
+                                   Run::kRunning) > 0)
             SetResult(connection, run);
     };
     databases_.Main().Write(finish, kRunIsolation);

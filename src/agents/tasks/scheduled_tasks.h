@@ -64,7 +64,7 @@ public:
     void SetSession(const AgentScheduledTaskRun& run, const std::string& session);
     // Takes in the sessions of the task that have none.
     void SetFolder(const std::string& task, const std::string& folder);
-    // Only the first end of a run counts.
+    // Only the first end of a run counts. Its text is that of `run`.
     void FinishAgentScheduledTaskRun(AgentScheduledTaskRun run, std::string_view status, const std::string& error);
 
     // The newest one first.

@@ -95,11 +95,18 @@ std::string TranslateStoredError(const Caller& caller, const std::string& error)
     return error.empty() ? "" : caller.Text(error.substr(0, end)) + error.substr(end);
 }
 
+// What pages show in its place, if the run has said that.
+void AddText(json::Object& view, std::string_view key, const std::string& text) {
+    view.erase(key);
+    if (!text.empty()) view.emplace(key, json::Parse(text));
+}
+
 json::Object RunView(const Caller& caller, const AgentScheduledTaskRun& run) {
     json::Object view = json::ToValue(run).as_object();
     view.erase("owner");
     if (run.finishedAt == base::Time()) view["finishedAt"] = nullptr;
     view["error"] = TranslateStoredError(caller, run.error);
+    AddText(view, "text", run.text);
     return view;
 }
 
@@ -162,30 +169,32 @@ json::Object ScheduledTaskApi::ViewOf(const Caller& caller, const AgentScheduled
     } catch (const base::Error&) {
         // It can't be read, and so is never due.
     }
-    return {{"uid", task.uid},
-            {"name", task.name},
-            {"description", task.description},
-            {"agentUid", task.agentUid},
-            {"agentName", agent_name},
-            {"taskPrompt", task.taskPrompt},
-            {"scheduleType", task.scheduleType},
-            {"scheduleText", schedule},
-            {"enabled", task.enabled},
-            {"finished", task.enabled && task.nextRunAt == 0},
-            {"runAt", TextOf(task.runAt)},
-            {"dayTime", task.dayTime},
-            {"weekdays", json::ToValue(agents::ParseCSVInts(task.weekdays))},
-            {"monthDays", json::ToValue(agents::ParseCSVInts(task.monthDays))},
-            {"intervalSeconds", task.intervalSeconds},
-            {"startAt", TextOf(task.startAt)},
-            {"endAt", TextOf(task.endAt)},
-            {"nextRunAt", TextOf(task.nextRunAt)},
-            {"lastRunAt", TextOf(task.lastRunAt)},
-            {"lastStatus", task.lastStatus},
-            {"lastError", TranslateStoredError(caller, task.lastError)},
-            {"runCount", task.runCount},
-            {"lastSessionUid", task.lastSessionUid},
-            {"createAt", base::SecondsText(task.createAt)}};
+    json::Object view{{"uid", task.uid},
+                      {"name", task.name},
+                      {"description", task.description},
+                      {"agentUid", task.agentUid},
+                      {"agentName", agent_name},
+                      {"taskPrompt", task.taskPrompt},
+                      {"scheduleType", task.scheduleType},
+                      {"scheduleText", schedule},
+                      {"enabled", task.enabled},
+                      {"finished", task.enabled && task.nextRunAt == 0},
+                      {"runAt", TextOf(task.runAt)},
+                      {"dayTime", task.dayTime},
+                      {"weekdays", json::ToValue(agents::ParseCSVInts(task.weekdays))},
+                      {"monthDays", json::ToValue(agents::ParseCSVInts(task.monthDays))},
+                      {"intervalSeconds", task.intervalSeconds},
+                      {"startAt", TextOf(task.startAt)},
+                      {"endAt", TextOf(task.endAt)},
+                      {"nextRunAt", TextOf(task.nextRunAt)},
+                      {"lastRunAt", TextOf(task.lastRunAt)},
+                      {"lastStatus", task.lastStatus},
+                      {"lastError", TranslateStoredError(caller, task.lastError)},
+                      {"runCount", task.runCount},
+                      {"lastSessionUid", task.lastSessionUid},
+                      {"createAt", base::SecondsText(task.createAt)}};
+    AddText(view, "lastText", task.lastText);
+    return view;
 }
 
 json::Object ScheduledTaskApi::ViewOf(const Caller& caller, const std::string& uid) const {

@@ -1,4 +1,4 @@
-import { call, read } from "../call";
+import { call, read, type PageText } from "../call";
 import type { Page, Query } from "../page";
 import type { Versioned } from "../versions";
 import { withAgentNames } from "./agentNames";
@@ -30,6 +30,7 @@ export interface ScheduledTask extends Schedule {
   lastRunAt: string;
   lastStatus: RunStatus | "";
   lastError: string;
+  lastText?: PageText; // the same for this page's reader
   lastSessionUid: string;
 }
 
@@ -45,6 +46,7 @@ export interface TaskRun {
   finishedAt: string | null;
   durationMs: number;
   error: string;
+  text?: PageText; // the same for this page's reader
 }
 
 const path = "agent/scheduled-tasks";
