@@ -2,6 +2,7 @@
 
 #include "agents/cards/agent_card.h"
 #include "agents/sessions/agent_message.h"
+#include "agents/sessions/agent_picture.h"
 #include "agents/sessions/agent_session.h"
 #include "agents/tasks/scheduled_task.h"
 #include "agents/tracing/agent_trace.h"
@@ -43,6 +44,13 @@ storage::Layout AgentMessage::Table() {
         .table = "agent_message",
         .lengths = {{"uid", 32}, {"session_id", 32}, {"role", 20}, {"tool_name", 100}},
         .indexes = {storage::Unique("agent_message_uniq", {"uid"}), {"agent_message_session", {"session_id", "id"}}}};
+}
+
+storage::Layout AgentPicture::Table() {
+    return {.table = "agent_picture",
+            .lengths = {{"uid", 32}, {"session_id", 32}},
+            .indexes = {storage::Unique("agent_picture_uniq", {"uid"}),
+                        {"agent_picture_session", {"session_id", "question"}}}};
 }
 
 storage::Layout AgentTrace::Table() {
@@ -112,15 +120,11 @@ storage::Layout AgentScheduledTaskRun::Table() {
 }
 
 std::vector<storage::Table> Tables() {
-    return {storage::TableOf<AgentCard>(),
-            storage::TableOf<AgentSession>(),
-            storage::TableOf<AgentSessionFolder>(),
-            storage::TableOf<AgentMessage>(),
-            storage::TableOf<AgentTrace>(),
-            storage::TableOf<AgentTraceSpan>(),
-            storage::TableOf<AgentTraceLLMCall>(),
-            storage::TableOf<AgentScheduledTask>(),
-            storage::TableOf<AgentScheduledTaskRun>()};
+    return {storage::TableOf<AgentCard>(),          storage::TableOf<AgentSession>(),
+            storage::TableOf<AgentSessionFolder>(), storage::TableOf<AgentMessage>(),
+            storage::TableOf<AgentPicture>(),       storage::TableOf<AgentTrace>(),
+            storage::TableOf<AgentTraceSpan>(),     storage::TableOf<AgentTraceLLMCall>(),
+            storage::TableOf<AgentScheduledTask>(), storage::TableOf<AgentScheduledTaskRun>()};
 }
 
 }  // namespace agents

@@ -2,6 +2,7 @@
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
+import { colleague, query } from "../api/people.mjs";
 import { until } from "../api/trials.mjs";
 import { callTools, messagesOf, say, startChats } from "./chats.mjs";
 
@@ -97,6 +98,40 @@ test("an answer that the model had no room for says so, and can go on", async ()
   assert.equal(models.questions.at(-1).messages.at(-2).text, "Tea is");
 });
 
+test("an answer keeps its picture, and only for its person, when later ones write to the same file", async () => {
+  const draw = (word) => ({
+    calls: [{ name: "bash", args: { command: `printf '\\211PNG\\r\\n\\032\\n${word}' > chart.png; echo chart.png` } }],
+  });
+  const asked = [];
+  let session;
+  for (const words of [["draft", "regions"], ["months"]]) {
+    models.replies.push(...words.map(draw), { text: "Here you are." });
+    const told = await say(owner, "Sales, please", { sessionId: session });
+    session = told.session;
+    asked.push(told.events.find(({ type }) => type === "image"));
+  }
+  const see = async ({ path, copy }, somebody = owner) => {
+    const { src } = await somebody.post("/v1/agent/image", { path, copy });
+    return Buffer.from(src.split(",")[1], "base64").toString("latin1").slice(8);
+  };
+  assert.deepEqual(await Promise.all(asked.map((picture) => see(picture))), ["regions", "months"]);
+  const stored = (await messagesOf(owner, session)).flatMap(({ role, metadata }) =>
+    role === "assistant" ? (JSON.parse(metadata || "{}").images ?? []) : [],
+  );
+  assert.deepEqual(
+    stored.map(({ copy }) => copy),
+    asked.map(({ copy }) => copy),
+  );
+  const friend = await colleague(server, owner, "friend");
+  const { path, copy } = asked[0];
+  assert.equal((await friend.post("/v1/agent/image", { path, copy })).src, undefined);
+
+  const kept = () => query(server, "select count(*) from agent_picture");
+  assert.equal(kept(), "2");
+  await owner.send("DELETE", `/v1/agent/sessions/${session}`);
+  assert.equal(kept(), "0");
+});
+
 test("an answer that the model gives by a tool is one like any other", async () => {
   const { uid: agentUid } = await owner.post("/v1/agent/create", { name: "x", builtinTools: ["attempt_completion"] });
   models.replies.push({ calls: [{ name: "attempt_completion", args: { result: "It is noon." } }] });
@@ -175,6 +210,23 @@ test("what was said of an answer outlives the server, and the conversation tells
       how,
     );
   }
+});
+
+test("a model hears that a crash has cut off what it was doing", async () => {
+  models.replies.push({ calls: [{ name: "bash", args: { command: "echo 9 sent; sleep 60" } }] });
+  const said = owner.send("POST", "/v1/agent/chat", { message: "Send the newsletter" }).catch(() => {});
+  const newest = async () => (await owner.get("/v1/agent/sessions")).list[0];
+  const rows = async () => (await owner.get(`/v1/agent/sessions/${(await newest()).uid}/messages`)).list;
+  while (!(await rows()).some(({ role }) => role === "tool")) await pause(100);
+  await server.kill();
+  await said;
+  await server.start();
+  models.replies.push({ text: "I'll look." });
+  await say(owner, "All sent?", { sessionId: (await newest()).uid });
+  const read = models.questions.findLast(({ tools }) => tools.length > 0).messages.find(({ role }) => role === "tool");
+  assert.match(read.text, /was cut off.* a part of it/);
+  const { metadata } = (await rows()).find(({ role }) => role === "tool");
+  assert.equal(JSON.parse(metadata).hasFailed, true);
 });
 
 test("whoever watches a command sees what it prints while it runs, and that it has failed", async () => {

@@ -14,13 +14,17 @@
 #include "ai/knowledge/knowledge_bases.h"
 #include "base/log/log.h"
 #include "base/text/values.h"
+#include "base/time_zones.h"
 
 namespace agents {
 namespace {
 
-constexpr std::string_view kImageRule =
+constexpr std::string_view kChatRules =
     "- When you create an image for the user, save it under {{file_storage_path}} and mention its path. The chat "
-    "displays those image files inline.";
+    "displays those image files inline.\n"
+    "- When the user shall get another file, save it there, too, and link to it by its whole path: "
+    "[report.csv](<{{file_storage_path}}/report.csv>). The chat downloads it.\n"
+    "- Write formulas as plain text: the chat doesn't display LaTeX.";
 constexpr std::string_view kKnowledgeIntroduction =
     "These knowledge bases hold pre-indexed documents. When a question may be answered from them, call "
     "search_knowledge with the knowledge base ID.\n\n";
@@ -31,13 +35,20 @@ constexpr std::string_view kRuntimeRule =
 constexpr std::string_view kNoTools[] = {
     "begin", "decide", "execute", "relation", "goal_host", "end_session", "platform_management"};
 
-// "Monday, 2026-03-02 (CET, UTC+0100)", as the server's schedules count.
-std::string Today() {
-    const std::time_t now = std::chrono::system_clock::to_time_t(base::Now());
+// "Monday, 2026-03-02 (CET, UTC+0100)", as the server's schedules count. A person whose clock shows another time means
+// that one by "eight in the morning".
+std::string Today(const std::string& time_zone) {
+    const base::Time moment = base::Now();
+    const std::time_t now = std::chrono::system_clock::to_time_t(moment);
     std::tm parts{};
     localtime_r(&now, &parts);
     char text[100];
-    return {text, std::strftime(text, sizeof text, "%A, %Y-%m-%d (%Z, UTC%z)", &parts)};
+    std::string today(text, std::strftime(text, sizeof text, "%A, %Y-%m-%d (%Z, UTC%z)", &parts));
+    const auto distance = base::DistanceFromUtc(time_zone, moment);
+    if (!distance || distance->count() == parts.tm_gmtoff) return today;
+    const auto minutes = std::chrono::abs(*distance) / std::chrono::minutes(1);
+    return today + fmt::format(" on the server, by whose clock schedules go. The user's clock: {}, UTC{}{:02}{:02}",
+                               time_zone, distance->count() < 0 ? '-' : '+', minutes / 60, minutes % 60);
 }
 
 std::string LanguageName(std::string_view code) {
@@ -73,8 +84,10 @@ Env WebProfiles::EnvironmentOf(const WebChatConfig& config, const WorkPlace& pla
     const std::string language = config.lang.empty()
                                      ? services_.languages.GetLanguage(std::string(accounts::kBuiltInAdministrator))
                                      : config.lang;
-    Env env{
-        .language = LanguageName(language), .today = Today(), .workDir = place.workDir, .sharedDir = place.sharedDir};
+    Env env{.language = LanguageName(language),
+            .today = Today(config.timeZone),
+            .workDir = place.workDir,
+            .sharedDir = place.sharedDir};
     try {
         const SystemInfo system = GetSystemInfo();
         env.os = system.os + "/" + system.architecture;
@@ -139,7 +152,7 @@ Profile WebProfiles::BuildNodeProfile(const WebChatConfig& config, const WorkPla
 Profile WebProfiles::BuildWebProfile(const WebChatConfig& config, const WorkPlace& place) {
     Profile profile = BuildNodeProfile(config, place);
     profile.protocol.endSession.clear();
-    profile.protocol.rules = kImageRule;
+    profile.protocol.rules = kChatRules;
     if (std::string external = services_.mcp.ConfigSection(config); !external.empty())
         profile.sections.push_back({"EXTERNAL MCP CONFIG", std::move(external)});
     profile.sections.push_back({"USER CONTEXT", UserContext(config)});

@@ -17,6 +17,7 @@ constexpr std::size_t kMaxToolName = 100;
 std::int64_t Cut(storage::Connection& connection, const std::string& session, std::int64_t first, std::int64_t end) {
     const std::int64_t count =
         connection.Delete<AgentMessage>("where session_id=? and id>=? and id<?", session, first, end);
+    connection.Delete<AgentPicture>("where session_id=? and question>=? and question<?", session, first, end);
     const auto summary = connection.Value<std::int64_t>(
         "select max(id) from agent_message where session_id=? and is_summary=1", session);
     connection.Update<AgentMessage>("summarized=0 where session_id=? and id>=? and summarized=1", session,
@@ -144,8 +145,25 @@ void AgentMessages::CheckUserMessage(const std::string& session, std::int64_t id
         base::ThrowInvalid("there are newer messages in this session", base::OnPages("agent.said_meanwhile"));
 }
 
+void AgentMessages::AddPicture(AgentPicture picture) {
+    try {
+        databases_.Main().Write([&](storage::Connection& connection) {
+            CheckLastQuestion(connection, picture.sessionId, picture.question);
+            connection.Insert(picture);
+        });
+    } catch (const storage::DuplicateKey&) {
+        // An earlier try had succeeded, but its answer was lost.
+    }
+}
+
+std::optional<AgentPicture> AgentMessages::GetPicture(const std::string& uid) {
+    return databases_.Main().Read(
+        [&](storage::Connection& connection) { return connection.Find<AgentPicture>("where uid=?", uid); });
+}
+
 std::int64_t AgentMessages::ClearAgentMessages(const std::string& session) {
     return databases_.Main().Write([&](storage::Connection& connection) {
+        connection.Delete<AgentPicture>("where session_id=?", session);
         return connection.Delete<AgentMessage>("where session_id=?", session);
     });
 }

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "agents/sessions/agent_message.h"
+#include "agents/sessions/agent_picture.h"
 #include "base/uid.h"
 #include "storage/database.h"
 
@@ -49,6 +50,10 @@ public:
     // Throws Error unless this is something that the person has said in the session. `last_seen` is the last of these
     // messages that the person has seen: whoever replaces one must know what goes with it. 0: it doesn't matter.
     void CheckUserMessage(const std::string& session, std::int64_t id, std::int64_t last_seen = 0);
+
+    // Throws Error unless the session's last question is still the one to which the picture belongs.
+    void AddPicture(AgentPicture picture);
+    std::optional<AgentPicture> GetPicture(const std::string& uid);
 
     // Both return how many rows are gone. Cutting a conversation brings back the rows whose summary goes.
     std::int64_t ClearAgentMessages(const std::string& session);

@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "agents/sessions/agent_message.h"
+#include "agents/sessions/agent_picture.h"
 #include "agents/tracing/delete_traces.h"
 #include "base/log/log.h"
 
@@ -106,6 +107,7 @@ void AgentSessions::DeleteAgentSession(const std::string& uid) {
         connection.Update<AgentSession>("status=?, title='', is_unnamed=? where uid=?", AgentSession::kDeleted, false,
                                         uid);
         connection.Delete<AgentMessage>("where session_id=?", uid);
+        connection.Delete<AgentPicture>("where session_id=?", uid);
     });
     try {
         DeleteTracesOfSession(databases_, uid);

@@ -27,6 +27,7 @@ constexpr std::uint64_t kMaxBytes = 5 << 20;
 constexpr std::size_t kStart = 512;  // by which a file's type is told
 constexpr std::size_t kMaxPath = 4096;
 constexpr int kMaxBlanks = 6;  // in a path
+constexpr std::size_t kUidBytes = 16;
 constexpr std::string_view kBrackets = "\"'`()[]{}<>";
 
 std::string_view TrimBrackets(std::string_view text) {
@@ -123,6 +124,14 @@ std::optional<fs::path> Find(std::string_view candidate, const fs::path& project
     return std::nullopt;
 }
 
+// The picture as a data URL.
+std::optional<std::string> Read(const fs::path& path, const std::vector<fs::path>& roots) {
+    const auto image = Open(path, roots);
+    const auto bytes = image ? image->file.ReadAt(0, image->size) : std::nullopt;
+    if (!bytes) return std::nullopt;
+    return fmt::format("data:{};base64,{}", base::ImageType(*bytes), base::Base64(*bytes));
+}
+
 std::string DisplayPath(const fs::path& file, const fs::path& project) {
     return base::RestWithin(project, file).value_or(file);
 }
@@ -146,23 +155,29 @@ void ImageGallery::Collect(std::string_view text, bool after) {
     for (const std::string_view candidate : candidates) {
         if (seen_.size() >= kMaxImages) return;
         const auto file = Find(candidate, project, roots);
-        if (!file || !seen_.insert(*file).second) continue;
-        pending_.push_back({DisplayPath(*file, project), file->filename(), after});
+        if (!file || seen_.contains(*file)) continue;
+        const std::string& copy = seen_[*file] = base::RandomHex(kUidBytes);
+        pending_.push_back({DisplayPath(*file, project), file->filename(), copy, after});
         announce_(pending_.back());
     }
 }
 
 json::Array ImageGallery::TakePending() { return json::ToValue(std::exchange(pending_, {})).as_array(); }
 
+void ImageGallery::ReadAll(const std::function<void(const std::string&, const std::string&)>& take) const {
+    const std::vector<fs::path> roots = roots_.Resolved();
+    for (const auto& [file, copy] : seen_)
+        if (const auto src = Read(file, roots)) take(copy, *src);
+}
+
 ImageData ReadImage(const ImageRoots& roots, std::string_view path) {
     path = WithoutScheme(base::Trim(path));
     if (path.empty() || path.find("..") != path.npos || path.find('\0') != path.npos)
         base::ThrowInternal("invalid image path");
     const fs::path file = scripts::ProjectPath(roots.project, path);
-    const auto image = Open(file, roots.Resolved());
-    const auto bytes = image ? image->file.ReadAt(0, image->size) : std::nullopt;
-    if (!bytes) base::ThrowInternal("image not found");
-    return {fmt::format("data:{};base64,{}", base::ImageType(*bytes), base::Base64(*bytes)), file.filename()};
+    auto src = Read(file, roots.Resolved());
+    if (!src) base::ThrowInternal("image not found");
+    return {*std::move(src), file.filename()};
 }
 
 }  // namespace agents

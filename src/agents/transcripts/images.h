@@ -2,7 +2,7 @@
 
 #include <filesystem>
 #include <functional>
-#include <set>
+#include <map>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -15,11 +15,12 @@ namespace agents {
 struct ImageRef {
     std::string path;    // relative to the project's folder where it lies in that, else the whole path
     std::string name;    // the file's own
+    std::string copy;    // the uid of the AgentPicture that keeps it
     bool after = false;  // the answer mentions it, and not only a tool's output
 
-    static constexpr std::string_view kJsonOptional[] = {"after"};
+    static constexpr std::string_view kJsonOptional[] = {"copy", "after"};
 };
-BOOST_DESCRIBE_STRUCT(ImageRef, (), (path, name, after))
+BOOST_DESCRIBE_STRUCT(ImageRef, (), (path, name, copy, after))
 
 // Where such files may lie.
 struct ImageRoots {
@@ -40,11 +41,13 @@ public:
     void Collect(std::string_view text, bool after);
     bool HasPending() const { return !pending_.empty(); }
     json::Array TakePending();
+    // Gives each picture, as it is now, with its copy's uid. Leaves out those that are gone.
+    void ReadAll(const std::function<void(const std::string& copy, const std::string& src)>& take) const;
 
 private:
     const ImageRoots roots_;
     const Announce announce_;
-    std::set<std::filesystem::path> seen_;
+    std::map<std::filesystem::path, std::string> seen_;  // the copies' uids
     std::vector<ImageRef> pending_;
 };
 

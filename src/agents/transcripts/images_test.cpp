@@ -42,8 +42,15 @@ TEST_F(ImagesTest, ATextNamesThePicturesThatMayBeShown) {
                         (top_ / "elsewhere/secret.png").string() + std::string(100'000, 'x') + ".png",
                     true);
     EXPECT_EQ(shown, both);
-    EXPECT_EQ(json::Text(gallery.TakePending().at(0)), R"({"path":"out/chart.png","name":"chart.png"})");
+    const json::Array pending = gallery.TakePending();
     EXPECT_FALSE(gallery.HasPending());
+
+    // Each copy is found by its uid, and holds what its file does in the end.
+    base::WriteFileSafely(top_ / "space/out/chart.png", std::string(kPicture) + "new", 0644);
+    std::map<std::string, std::string> copies;
+    gallery.ReadAll([&](const std::string& copy, const std::string& src) { copies[copy] = src; });
+    EXPECT_EQ(copies.size(), 2U);
+    EXPECT_EQ(copies[std::string(pending.at(0).at("copy").as_string())], "data:image/png;base64,iVBORw0KGgpuZXc=");
 }
 
 TEST_F(ImagesTest, ANameMayHoldBlanks) {

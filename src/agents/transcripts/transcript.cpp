@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
+#include "agents/sessions/outage.h"
 #include "agents/tools/platform/secrets.h"
 #include "agents/tracing/trace_recorder.h"
 #include "agents/transcripts/failure_text.h"
 #include "base/json/page_text.h"
 #include "base/log/log.h"
-#include "base/sleep.h"
 #include "base/text/utf8.h"
 #include "base/text/values.h"
 
@@ -18,10 +18,6 @@ constexpr std::string_view kNoOutput = "(no output)";
 constexpr std::string_view kOmitted = "[Data retrieved successfully, content omitted for display]";
 
 constexpr std::chrono::seconds kDraftPause{4};
-
-// Whoever talks there next waits for this run, and it can't keep all that it has said in memory for ever.
-constexpr std::chrono::minutes kLongestOutage{10};
-constexpr std::chrono::milliseconds kOutagePause{500};
 
 // Of what is kept of a sub-agent's work.
 constexpr std::size_t kMaxSteps = 100;
@@ -66,6 +62,7 @@ StopNote NoteOf(SessionRuns::StopCause why) {
     switch (why) {
         case SessionRuns::StopCause::Person: return {"stopped", kStoppedNote};
         case SessionRuns::StopCause::LostRight: return {"lost_right", kLostRightNote};
+        case SessionRuns::StopCause::LostHold: return {"unfinished", kLostHoldNote};
         case SessionRuns::StopCause::ServerEnd: break;
     }
     return {"interrupted", kInterruptedNote};
@@ -95,7 +92,7 @@ Transcript::Transcript(AgentMessages& messages, std::string session, const Image
       server_ends_(std::move(server_ends)),
       callback_(std::move(callback)),
       gallery_(roots, [this](const ImageRef& image) {
-          Emit("image", {{"path", image.path}, {"name", image.name}});
+          Emit("image", {{"path", image.path}, {"name", image.name}, {"copy", image.copy}});
       }) {}
 
 void Transcript::Emit(std::string_view event, json::Object payload) {
@@ -113,18 +110,13 @@ void Transcript::Try(std::string_view what, const std::function<void()>& store) 
 }
 
 bool Transcript::Keep(std::string_view what, const std::function<void()>& store) {
-    const auto give_up_at = std::chrono::steady_clock::now() + kLongestOutage;
+    const Outage outage(server_ends_);
     for (;;) try {
             store();
             return true;
         } catch (const base::Error& error) {
-            const bool is_outage = dynamic_cast<const storage::Unavailable*>(&error) != nullptr;
             // After a gap nothing waits for long again.
-            if (is_outage && !has_gaps_ && !server_ends_.stop_requested() &&
-                std::chrono::steady_clock::now() < give_up_at) {
-                base::Sleep(kOutagePause, server_ends_);
-                continue;
-            }
+            if (!has_gaps_ && outage.Wait(error)) continue;
             base::log::Error("[web_agent] {}: {} {}", what, error.what(), error.Cause());
             has_gaps_ = true;
             return false;
@@ -360,6 +352,13 @@ void Transcript::NoteStep(const SubAgentStep& step) {
     Emit(result ? "subagent_tool_call" : "subagent_tool_start", std::move(event));
 }
 
+void Transcript::KeepPictures() {
+    gallery_.ReadAll([&](const std::string& copy, const std::string& src) {
+        Keep("keep picture error",
+             [&] { messages_.AddPicture({.uid = copy, .sessionId = session_, .question = question_, .src = src}); });
+    });
+}
+
 void Transcript::End(const RunResult& result, SessionRuns::StopCause why, std::int64_t seconds,
                      const TraceRecorder* trace) {
     EndThinking();
@@ -380,13 +379,16 @@ void Transcript::End(const RunResult& result, SessionRuns::StopCause why, std::i
     if (!total.empty()) costs.emplace("total", total);
     Emit("usage", std::move(costs));
     gallery_.Collect(turn_.clean, true);
-    if (result.isCutOff) Emit("stopped", {{"status", MessageMeta::kCutOff}});
+    KeepPictures();
+    const std::string_view status = result.isCutOff     ? MessageMeta::kCutOff
+                                    : result.hasLeftOut ? MessageMeta::kLeftOut
+                                                        : std::string_view();
+    if (!status.empty()) Emit("stopped", {{"status", status}});
     const bool is_final =
         result.stopReason == stop_reason::kCompletion || result.stopReason == stop_reason::kEndSession;
     const bool has_more = !turn_.clean.empty() || gallery_.HasPending() || !turn_.thoughts.empty();
     if (!has_more && result.llmCalls == 0 && !result.error) return;
-    MessageMeta meta{.usage = usage, .total = total};
-    if (result.isCutOff) meta.status = MessageMeta::kCutOff;
+    MessageMeta meta{.usage = usage, .total = total, .status = std::string(status)};
     if (result.error) meta.failure = FailureOf(result.error);
     Store(MessageOf(std::exchange(turn_.clean, {}), is_final ? raw_ : "", meta),
           has_more ? "save assistant message error" : "save usage metadata error");

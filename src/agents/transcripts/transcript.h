@@ -30,6 +30,9 @@ inline constexpr std::string_view kInterruptedNote = "_[The server restarted whi
 // The same when its person was shut out. He may be let in again, and go on.
 inline constexpr std::string_view kLostRightNote = "_[The user was no longer allowed to work in this project]_";
 
+// The same when its session may have passed to another process.
+inline constexpr std::string_view kLostHoldNote = "_[The agent was cut off: the server couldn't reach its database]_";
+
 // Hears what happens in a run: the event's name and what belongs to it. Called by one thread at a time.
 using WebStreamCallback = std::function<void(std::string_view event, json::Object payload)>;
 
@@ -101,6 +104,7 @@ private:
     std::string Store(AgentMessage row, std::string_view what);
     // False when they can't be stored.
     bool StoreAll(std::vector<AgentMessage>& rows, std::string_view what);
+    void KeepPictures();
     // What was said survives the death of the server, but for the last seconds.
     void KeepDraft();
     // For what is soon written anew.

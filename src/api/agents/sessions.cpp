@@ -73,8 +73,9 @@ BOOST_DESCRIBE_STRUCT(MessagesFrom, (SessionId), (fromId))
 
 struct ImagePath {
     std::string path;
+    std::string copy;  // of an answer's picture, which stays while the file may change
 };
-BOOST_DESCRIBE_STRUCT(ImagePath, (), (path))
+BOOST_DESCRIBE_STRUCT(ImagePath, (), (path, copy))
 
 struct FolderId {
     std::string folderUid;
@@ -263,6 +264,10 @@ void AgentSessionApi::RegisterMessages(Routes& routes) {
     routes.Post("/agent/image", Right::Read, [this](const Caller& caller, const ImagePath& request) {
         if (base::Trim(request.path).empty())
             throw caller.Refusal(base::codes::kInvalidParams, "invalid_request_param");
+        const auto kept = request.copy.empty() ? std::nullopt : agents_.messages.GetPicture(request.copy);
+        if (kept && agents_.sessions.GetAgentSessionByUid(kept->sessionId, caller.user, caller.project))
+            return Ok(
+                json::Object{{"src", kept->src}, {"name", std::filesystem::path(request.path).filename().string()}});
         agents::ImageRoots roots{.project = agents_.places.ProjectSpaceDir(caller.project)};
         for (const agents::AgentCard& card : agents_.cards.GetAgentList(caller.user, caller.project))
             if (auto folder = agents_.places.FindWorkDir(caller.user, caller.project, card.workDir))

@@ -132,8 +132,8 @@ void FileApi::Register(Routes& routes) {
     });
 
     routes.Get("/file/download", Right::Read, [this](const Caller& caller, const Key& request, const Reply& reply) {
-        reply.SendRaw(FileResponse(Open(caller, request.key), workspace::SentName(WithoutSlashes(request.key)),
-                                   Disposition::Attachment));
+        reply.SendRaw(FileResponse(Open(caller, KeyOf(caller.project, request.key)),
+                                   workspace::SentName(WithoutSlashes(request.key)), Disposition::Attachment));
     });
 
     routes.Post("/file/mkdir", Right::Write, [this](const Caller& caller, const Directory& request) {
@@ -188,6 +188,14 @@ bool FileApi::IsProtected(std::string_view path) const {
     return name == "snippet" || name == "knowledge" ||
            std::ranges::any_of(bots_.Platforms(),
                                [&](const auto& platform) { return platform->HasFolder() && platform->key == name; });
+}
+
+std::string FileApi::KeyOf(const std::string& project, const std::string& path) const {
+    if (!path.starts_with('/')) return path;
+    return WithCode(kPermissionDenied, [&] {
+        const auto folder = files_.FolderOf(project).Locate({});
+        return base::RestWithin(folder, std::filesystem::path(path).lexically_normal()).value_or(path).string();
+    });
 }
 
 base::Folder::PlainFile FileApi::Open(const Caller& caller, const std::string& path) const {

@@ -32,6 +32,8 @@ public:
 private:
     // Whether another part of the server keeps its files in this folder.
     bool IsProtected(std::string_view path) const;
+    // A file's path in the project, of which agents tell the whole one.
+    std::string KeyOf(const std::string& project, const std::string& path) const;
     // Throws Error when there is no such file for this caller.
     base::Folder::PlainFile Open(const Caller& caller, const std::string& path) const;
     // With `create` it replaces no file, and with a version only that one.

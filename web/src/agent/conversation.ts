@@ -7,6 +7,7 @@ import { t } from "../state/language";
 export interface Picture {
   path: string;
   name: string;
+  copy?: string; // as it was when the answer ended
 }
 
 export interface Question {
@@ -44,8 +45,10 @@ export interface Answer {
 }
 
 // How a run has ended that gave no whole answer: by a person, by the server's restart, because its person was shut out of
-// the project, because the model had no room for more, or nobody knows.
-export type Ending = "stopped" | "interrupted" | "lost_right" | "cut_off" | "unfinished";
+// the project, because the model had no room for more, or nobody knows; or that its model hasn't read all that was said.
+// `stops` are messages of their own.
+const stops = ["stopped", "interrupted", "lost_right", "unfinished"] as const;
+export type Ending = (typeof stops)[number] | "cut_off" | "left_out";
 
 // `row` is the id of the row that it comes from, if it is known.
 export type Entry =
@@ -165,8 +168,9 @@ export function entriesOf(rows: AgentMessage[], previous = 0, draft?: AgentDraft
     } else {
       for (const { id, arguments: args, goal } of meta.tool_calls ?? [])
         calls.set(id, { args: JSON.stringify(args), goal });
-      if (meta.status === "stopped" || meta.status === "interrupted" || meta.status === "lost_right") {
-        entries.push({ kind: "ending", key, how: meta.status });
+      const how = stops.find((status) => status === meta.status);
+      if (how) {
+        entries.push({ kind: "ending", key, how });
       } else if (row.content || meta.thinking || meta.images || meta.followupQuestion) {
         const thinking = (meta.thinking ?? []).join("\n\n");
         const pictures = picturesOf(meta.images);
@@ -176,7 +180,8 @@ export function entriesOf(rows: AgentMessage[], previous = 0, draft?: AgentDraft
       } else if (meta.usage) {
         noteUsage(entries, meta.usage, meta.total);
       }
-      if (meta.status === "cut_off") entries.push({ kind: "ending", key: `${key}-ending`, how: meta.status });
+      if (meta.status === "cut_off" || meta.status === "left_out")
+        entries.push({ kind: "ending", key: `${key}-ending`, how: meta.status });
       if (meta.failure)
         entries.push({ kind: "error", key: `${key}-failure`, error: new ApiError("error", "", meta.failure) });
     }
@@ -221,7 +226,7 @@ export function continueWith(entries: Entry[], event: AgentEvent) {
       // Those of a question follow it.
       const last = entries.at(-1);
       const answer = last?.kind === "answer" && last.question ? last : lastAnswer(entries);
-      answer.pictures.push({ path: event.path, name: event.name });
+      answer.pictures.push({ path: event.path, name: event.name, copy: event.copy });
       break;
     }
     case "summary":

@@ -1,6 +1,8 @@
 import createDOMPurify from "dompurify";
 import MarkdownIt from "markdown-it";
+import { downloadAddress } from "../api/workspace/files";
 import { breakable } from "../layout/longWords";
+import { session } from "../session/session";
 import { t } from "../state/language";
 import { colourCode, escapeHtml } from "./highlight";
 
@@ -11,6 +13,7 @@ markdown.linkify.set({ fuzzyLink: false });
 
 type Token = ReturnType<typeof markdown.parse>[number];
 
+const maxFileLink = 500;
 // Colours take far longer than the text.
 const maxColoured = 10_000;
 
@@ -32,6 +35,45 @@ markdown.renderer.rules.image = (tokens, at) => {
   const words = escapeHtml(content || source);
   return /^https?:/.test(source) ? `<a href="${escapeHtml(source)}">${words}</a>` : words;
 };
+
+// In an answer, lines end where the model has ended them, as in a letter. Those of skills are only wrapped.
+markdown.renderer.rules.softbreak = (_tokens, _at, _options, env: Context) => (env.isAnswer ? "<br>\n" : "\n");
+
+// The path that a link to a file of the project names; "" for one to anything else.
+function pathIn(link: string): string {
+  const path = link.replace(/^file:\/\//, "").replace(/^\.\//, "");
+  if (/^[a-z][a-z\d+.-]*:|^\/\/|#/i.test(path)) return "";
+  try {
+    return decodeURIComponent(path);
+  } catch {
+    return path;
+  }
+}
+
+const mayLink = markdown.validateLink;
+markdown.validateLink = (link) => link.startsWith("file:///") || mayLink(link);
+
+// Links to files that an agent has made download them.
+markdown.renderer.rules.link_open = (tokens, at, options, env: Context, self) => {
+  const path = env.isAnswer ? pathIn(tokens[at]!.attrGet("href") ?? "") : "";
+  if (path) tokens[at]!.attrSet("href", downloadAddress(path, session.project));
+  return self.renderToken(tokens, at, options);
+};
+
+// Markdown takes "[Report](my report.pdf)" for no link.
+markdown.inline.ruler.before("link", "file_link", (state, silent) => {
+  if (!(state.env as Context).isAnswer || state.src[state.pos] !== "[") return false;
+  const near = state.src.slice(state.pos, state.pos + maxFileLink);
+  const [whole, words, path] = /^\[([^[\]\n]+)\]\(([^()<>"\n]* [^()<>"\n]*\.\w+)\)/.exec(near) ?? [];
+  if (!whole || !words || !path) return false;
+  if (!silent) {
+    state.push("link_open", "a", 1).attrs = [["href", path.trim()]];
+    state.push("text", "", 0).content = words;
+    state.push("link_close", "a", -1);
+  }
+  state.pos += whole.length;
+  return true;
+});
 
 // Models break lines in cells of tables so, where Markdown has no way of its own.
 markdown.inline.ruler.before("autolink", "line_break", (state, silent) => {
@@ -82,16 +124,23 @@ const allowed = {
       " ",
     ),
   ALLOWED_ATTR: ["href", "class", "start", "type", "style"],
-  ALLOWED_URI_REGEXP: /^(https?:|mailto:|#)/i,
+  ALLOWED_URI_REGEXP: /^(https?:|mailto:|#|v1\/file\/download\?)/i,
 };
 
-// Addresses that a text defines in one place and uses in others.
-export interface References {
-  references?: Record<string, unknown>;
+export interface Context {
+  isAnswer?: boolean; // of an agent, to somebody of this project
+  references?: Record<string, unknown>; // addresses that a text defines in one place and uses in others
 }
 
-export const renderMarkdown = (text: string, shared: References = {}): string =>
-  purify.sanitize(markdown.render(text, shared), allowed);
+export const renderMarkdown = (text: string, context: Context = {}): string =>
+  purify.sanitize(markdown.render(text, context), allowed);
+
+// An answer for other programs and for screen readers: without the bars above pieces of code.
+export function readAnswer(text: string): HTMLElement {
+  const { body } = new DOMParser().parseFromString(renderMarkdown(text, { isAnswer: true }), "text/html");
+  for (const bar of body.querySelectorAll(".code-bar")) bar.remove();
+  return body;
+}
 
 const maxItems = 40;
 
@@ -116,7 +165,7 @@ function startsOf(tokens: Token[]): number[] {
 }
 
 // Cuts a text into paragraphs, lists, tables and the like. Only the last of them can still change when the text goes on.
-export function blocksOf(text: string, shared: References): string[] {
+export function blocksOf(text: string, shared: Context): string[] {
   const tokens: Token[] = [];
   markdown.block.parse(text, markdown, shared, tokens);
   const starts = startsOf(tokens);

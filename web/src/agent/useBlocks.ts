@@ -1,7 +1,7 @@
 import { onBeforeUnmount, shallowRef, watch } from "vue";
 import { t } from "../state/language";
 import { arrivals } from "./highlight";
-import { blocksOf, renderMarkdown, type References } from "./markdown";
+import { blocksOf, renderMarkdown, type Context } from "./markdown";
 
 export interface Block {
   source: string;
@@ -14,9 +14,9 @@ const pause = 100;
 const slice = 20;
 
 // A text as HTML, block by block. While it grows, only its last block is made anew, and that not for every word.
-export function useBlocks(text: () => string) {
+export function useBlocks(text: () => string, isAnswer: boolean) {
   const blocks = shallowRef<Block[]>([]);
-  let shared: References = {};
+  let shared: Context = { isAnswer };
   let settled = ""; // the text of all blocks but the last
   let timer = 0;
 
@@ -28,7 +28,7 @@ export function useBlocks(text: () => string) {
     if (!whole.startsWith(settled)) {
       done = [];
       settled = "";
-      shared = {};
+      shared = { isAnswer };
     }
     const known = Object.keys(shared.references ?? {}).length;
     const pieces = blocksOf(whole.slice(settled.length), shared);

@@ -3,14 +3,9 @@ import { announce } from "../forms/announce";
 import { t } from "../state/language";
 import type { Chat } from "./chats";
 import type { Entry } from "./conversation";
-import { renderMarkdown } from "./markdown";
+import { readAnswer } from "./markdown";
 
-// The words without their markup, and without the bars above pieces of code.
-function plain(text: string): string {
-  const { body } = new DOMParser().parseFromString(renderMarkdown(text), "text/html");
-  for (const bar of body.querySelectorAll(".code-bar")) bar.remove();
-  return body.textContent!.trim();
-}
+const plain = (text: string): string => readAnswer(text).textContent!.trim();
 
 function inWords(entry: Entry): string {
   switch (entry.kind) {

@@ -79,8 +79,8 @@ export type AgentEvent =
   // What a sub-agent does as the tool `parentCallId`.
   | ({ type: "subagent_tool_start" | "subagent_tool_call"; parentCallId: string; id: string } & SubAgentStep)
   | { type: "followup_question"; question: string; selectType: string; options?: string[] }
-  | { type: "image"; path: string; name: string }
-  | { type: "stopped"; status: "stopped" | "interrupted" | "lost_right" | "cut_off" }
+  | { type: "image"; path: string; name: string; copy: string }
+  | { type: "stopped"; status: "stopped" | "interrupted" | "lost_right" | "unfinished" | "cut_off" | "left_out" }
   | ({ type: "usage"; total?: TotalUsage } & AgentUsage)
   | { type: "done"; isNaming?: boolean }; // whether the session will soon have another title
 
@@ -92,10 +92,11 @@ export interface Saying {
   agentUid?: string;
   fromId?: number; // of an earlier message, whose place it takes with all that came after that
   lastId?: number; // then the last message that the person sees
+  timeZone?: string; // of the person, such as "Europe/Berlin"
 }
 
 export const chat = (saying: Saying, take: (event: AgentEvent) => void, signal: AbortSignal) =>
-  stream("agent/chat", saying, take, signal);
+  stream("agent/chat", { timeZone: Intl.DateTimeFormat().resolvedOptions().timeZone, ...saying }, take, signal);
 
 const put = <Answer = object>(path: string, body: object) => call<Answer>(`agent/${path}`, { method: "PUT", body });
 const remove = (path: string) => call(`agent/${path}`, { method: "DELETE" });
@@ -124,7 +125,9 @@ export const fetchMessages = (uid: string, { beforeId = 0, sinceId = 0 } = {}) =
     isAgentGone?: boolean;
     draft?: AgentDraft;
   }>(`agent/sessions/${uid}/messages?limit=200&beforeId=${beforeId}&sinceId=${sinceId}`, { method: "GET" });
-export const fetchImage = async (path: string) => (await read<{ src: string }>("agent/image", { body: { path } })).src;
+// `copy` is what the server has kept of an answer's picture; without one, the file as it is now.
+export const fetchImage = async (path: string, copy?: string) =>
+  (await read<{ src: string }>("agent/image", { body: { path, copy } })).src;
 
 export const listFolders = async () =>
   (await read<{ list: SessionFolder[] | null }>("agent/session-folders", { method: "GET" })).list ?? [];

@@ -88,9 +88,12 @@ export function uploadFile(dir: string, file: File, create: boolean) {
   return unlessRefused(create, () => call("file/upload", { body: form }));
 }
 
+// `key` may also be the whole path, by which agents name a file.
+export const downloadAddress = (key: string, project: string) =>
+  `v1/file/download?${new URLSearchParams({ key, project })}`;
 // From where the browser can save the file.
 export async function fileAddress(key: string, project: string): Promise<string> {
-  const address = `v1/file/download?${new URLSearchParams({ key, project })}`;
+  const address = downloadAddress(key, project);
   await reading(() => requireFile(address));
   return address;
 }
