@@ -6,6 +6,9 @@
 #include "agents/tools/files.h"
 #include "ai/knowledge/document_text.h"
 #include "base/error.h"
+#include "base/files/image.h"
+#include "base/text/encoding.h"
+#include "base/text/utf8.h"
 #include "base/text/values.h"
 
 namespace agents {
@@ -25,6 +28,11 @@ auto Explained(const char* what, const Reader& reader) {
 std::string ReadPDF(ai::DocumentReader& documents, const fs::path& path, const std::string& content,
                     const std::stop_token& stop) {
     const auto pages = Explained("can't read the PDF: ", [&] { return documents.ReadPdfPages(content, stop); });
+    if (std::ranges::all_of(pages, &std::string::empty))
+        base::ThrowInternal(
+            "the PDF holds no text. It may be a scan: ask for a version with a text layer, or for pictures of its "
+            "pages "
+            "in the chat");
     std::string text = fmt::format("PDF: {} ({} pages)\n\n", path.filename().native(), pages.size());
     for (std::size_t page = 0; page < pages.size(); ++page)
         text += fmt::format("=== page {} ===\n{}\n\n", page + 1, pages[page]);
@@ -35,6 +43,21 @@ std::string ReadDOCX(ai::DocumentReader& documents, const fs::path& path, const 
                      const std::stop_token& stop) {
     return fmt::format("DOCX: {}\n\n", path.filename().native()) +
            Explained("can't read the DOCX file: ", [&] { return documents.ReadDocxMarkup(content, stop); });
+}
+
+// Of a workbook, or of another document that its name doesn't tell.
+std::string ReadPacked(ai::DocumentReader& documents, const fs::path& path, const std::string& content,
+                       const std::stop_token& stop) {
+    return Explained("can't read the file: ", [&] { return documents.Read(path.filename(), content, stop); });
+}
+
+std::string ReadText(std::string content) {
+    if (base::IsImageFile(content))
+        base::ThrowInternal("this is a picture, of which read shows nothing: a picture can be sent in the chat");
+    const bool is_wide = content.starts_with("\xFF\xFE") || content.starts_with("\xFE\xFF");  // in UTF-16
+    if (!is_wide && content.find('\0') != content.npos)
+        base::ThrowInternal("this is no text file: use a command that knows its format");
+    return base::IsUtf8(content) ? std::move(content) : base::DecodeText(content);
 }
 
 // The lines from `offset` on, the first of which is 1, and at most `limit`. Without either, the whole text.
@@ -59,7 +82,10 @@ ToolResult Read(ai::DocumentReader& documents, const ToolContext& context, const
         const std::string extension = base::Lower(path.extension().native());
         if (extension == ".pdf") return ReadPDF(documents, path, *content, context.stop);
         if (extension == ".docx") return ReadDOCX(documents, path, *content, context.stop);
-        return Window(*std::move(content), IntArg(call, "offset"), IntArg(call, "limit"));
+        const bool is_packed = content->starts_with("PK\x03\x04");
+        std::string text =
+            is_packed ? ReadPacked(documents, path, *content, context.stop) : ReadText(*std::move(content));
+        return Window(std::move(text), IntArg(call, "offset"), IntArg(call, "limit"));
     });
 }
 
@@ -69,7 +95,8 @@ void AddRead(Tools& tools, const BuiltinServices& services) {
     tools.Register(
         {.name = "read",
          .display = "read",
-         .description = "Read a file: text, PDF or DOCX. Paths are absolute, or relative to the working directory.",
+         .description =
+             "Read a file: text, PDF, DOCX or XLSX. Paths are absolute, or relative to the working directory.",
          .params = {{"path", true},
                     {"offset", false, "", "The first line to read, from 1"},
                     {"limit", false, "", "Number of lines"}},
