@@ -57,6 +57,8 @@ const fetchBase = (id) => owner.get(`/v1/rag/knowledge/${id}`);
 
 test("a question finds its passages, also in Chinese, and after a restart", async () => {
   const { id } = await add("manual.txt", manual, { topK: 1 });
+  const usual = (await owner.get("/v1/agent/list")).list.find(({ isDefault }) => isDefault);
+  assert.ok(usual.knowledges.includes(id), "its maker's agent can't look things up in it");
   const base = await fetchBase(id);
   assert.deepEqual(
     [base.name, base.filename, base.llmModel, base.llmServer],

@@ -173,6 +173,16 @@ void AgentCards::AddExternalServers(const std::string& uid, const std::vector<st
     });
 }
 
+void AgentCards::AddKnowledge(const std::string& uid, std::int64_t id) {
+    databases_.Main().Write([&](storage::Connection& connection) {
+        const auto card = connection.Find<AgentCard>("where uid=?", uid);
+        if (!card) return;
+        std::vector<std::int64_t> chosen = ParseInt64Array(card->knowledges);
+        chosen.push_back(id);
+        connection.Update<AgentCard>("knowledges=? where id=?", json::Text(json::ToValue(chosen)), card->id);
+    });
+}
+
 void AgentCards::UpdateAgentSkills(const std::string& uid, const std::vector<std::string>& skills) {
     const std::string text = json::Text(json::ToValue(skills));
     databases_.Main().Write(

@@ -42,8 +42,9 @@ public:
     std::vector<std::string> DeleteAgentByUid(const AgentCard& card, const std::string& heir);
     // Has the card name further ones. Throws Error like UpdateAgent.
     void AddSubAgents(const std::string& uid, const std::vector<std::string>& more);
-    // Lets an agent use these external MCP servers, too.
+    // These let an agent use further external MCP servers, and another knowledge base.
     void AddExternalServers(const std::string& uid, const std::vector<std::string>& ids);
+    void AddKnowledge(const std::string& uid, std::int64_t id);
     // Stores only this list of names.
     void UpdateAgentSkills(const std::string& uid, const std::vector<std::string>& skills);
     // At start: mends what crashes and earlier versions have left. Clears parents that are gone, and drops references

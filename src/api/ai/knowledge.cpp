@@ -2,9 +2,11 @@
 
 #include <optional>
 
+#include "agents/cards/agent_cards.h"
 #include "ai/knowledge/knowledge_bases.h"
 #include "api/frame/paging.h"
 #include "api/frame/routes.h"
+#include "base/log/log.h"
 #include "base/text/values.h"
 
 namespace api {
@@ -88,6 +90,13 @@ void KnowledgeApi::Index(const Reply& reply, std::function<std::int64_t(const st
     });
 }
 
+void KnowledgeApi::ChooseForOwnAgent(const Caller& caller, std::int64_t id) try {
+    cards_.AddKnowledge(cards_.EnsureDefaultAgent(caller.user, caller.project, caller.lang).uid, id);
+} catch (const base::Error& error) {
+    // The base is there, and would be made twice if this counted as a failure.
+    base::log::Warning("the knowledge base {} isn't chosen for an agent: {} {}", id, error.what(), error.Cause());
+}
+
 void KnowledgeApi::Register(Routes& routes) {
     routes.Post("/rag/knowledge_list", Right::Read, [this](const Caller& caller, const ListRequest& request) {
         const auto page = bases_.GetKnowledgeList(caller.project, std::string(base::Trim(request.keyword)),
@@ -96,8 +105,10 @@ void KnowledgeApi::Register(Routes& routes) {
     });
     routes.Post("/rag/add_knowledge", Right::Write,
                 [this](const Caller& caller, const WantedBase& wanted, const Reply& reply) {
-                    Index(reply, [this, knowledge = ToKnowledge(wanted, caller)](const std::stop_token& stop) {
-                        return bases_.AddKnowledge(knowledge, stop);
+                    Index(reply, [this, caller, knowledge = ToKnowledge(wanted, caller)](const std::stop_token& stop) {
+                        const std::int64_t id = bases_.AddKnowledge(knowledge, stop);
+                        ChooseForOwnAgent(caller, id);
+                        return id;
                     });
                 });
     routes.Post("/rag/update_knowledge", Right::Write,

@@ -6,19 +6,23 @@
 
 #include "base/workers.h"
 
+namespace agents {
+class AgentCards;
+}
 namespace ai {
 class KnowledgeBases;
 }  // namespace ai
 
 namespace api {
 
+struct Caller;
 class Reply;
 class Routes;
 
 // The page of a project's knowledge bases.
 class KnowledgeApi {
 public:
-    explicit KnowledgeApi(ai::KnowledgeBases& bases) : bases_(bases) {}
+    KnowledgeApi(ai::KnowledgeBases& bases, agents::AgentCards& cards) : bases_(bases), cards_(cards) {}
     ~KnowledgeApi() { end_.request_stop(); }
 
     void Register(Routes& routes);
@@ -27,7 +31,11 @@ private:
     // Answers with the id that `index` returns. The work goes on when the caller has left.
     void Index(const Reply& reply, std::function<std::int64_t(const std::stop_token& stop)> index);
 
+    // Whoever adds a document wants to ask about it, and wouldn't look for a list of such on the agent's card.
+    void ChooseForOwnAgent(const Caller& caller, std::int64_t id);
+
     ai::KnowledgeBases& bases_;
+    agents::AgentCards& cards_;
     std::stop_source end_;
     base::Workers indexers_{"knowledge", 8};  // each takes minutes and much memory
 };
