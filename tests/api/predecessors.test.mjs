@@ -88,8 +88,14 @@ for (const [name, remove] of [
     guest.headers.Project = guest.project;
     await guest.post("/v1/agent/create", { name: "Diary", systemPrompt: "secret" });
 
+    // As if his workflows had asked.
+    for (const table of ["approval", "form_inst_operation"])
+      query(server, `update ${table} set workflow_user='${name}'`);
+
     await remove();
     const next = await admit(name);
+    for (const what of ["form/list_inst", "approval/list"])
+      assert.equal((await firstOf(host, what)).workflowUser, "host", what);
     assert.equal(query(server, "select count(*) from agent where system_prompt='secret'"), "0");
     assert.equal(query(server, "select count(*) from agent_session where status='deleted' and title<>''"), "0");
     for (const what of ["form/list_inst", "approval/list"]) assert.deepEqual(await listOf(next, what), [], what);

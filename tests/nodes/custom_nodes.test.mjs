@@ -198,7 +198,7 @@ test("a project finds its own node first, and then the one that another project 
   assert.equal(await says(guest, uid), "the owner's");
 });
 
-test("nobody shares a node under the name of one that a project has deleted and still uses", async () => {
+test("a workflow whose node was deleted gets no other project's node of the same name", async () => {
   const uid = "tax-rate";
   const { id } = await ask(guest, "create", { ...answer("the guest's"), uid });
   const apps = [node("s", "start-trigger", {}, "n"), node("n", uid)];
@@ -207,6 +207,11 @@ test("nobody shares a node under the name of one that a project has deleted and 
   assert.ok((await ask(owner, "create", { ...answer("the owner's"), uid, is_public: 1 })).id);
   assert.equal(await says(guest, uid), "unknown");
   assert.equal(await says(owner, uid), "the owner's");
+  // Nor one that was there before.
+  const again = await ask(guest, "create", { ...answer("the guest's"), uid });
+  assert.equal(await says(guest, uid), "the guest's");
+  await ask(guest, "delete", { id: again.id });
+  assert.equal(await says(guest, uid), "unknown");
 });
 
 test("what a disabled account shares is offered to nobody, and workflows that use it go on", async () => {

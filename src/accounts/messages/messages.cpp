@@ -131,6 +131,12 @@ void Messages::DeleteMessages(const std::string& user, const Ids& ids) {
     });
 }
 
+void Messages::ForgetUser(const std::string& name) {
+    DeleteMessages(name, std::nullopt);
+    OnEach(databases_,
+           [&](storage::Database& database) { ReplaceAsker(databases_, database, "message", "sender", name); });
+}
+
 void Messages::StopLeftWork() {
     const auto exists = [&](const std::string& project) {
         return databases_.Main().Read(

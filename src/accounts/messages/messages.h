@@ -49,7 +49,7 @@ public:
     void DeleteMessages(const std::string& user, const Ids& ids);
     // Nobody can answer or look up anything in a project that is gone.
     void StopLeftWork() override;
-    void ForgetUser(const std::string& name) override { DeleteMessages(name, std::nullopt); }
+    void ForgetUser(const std::string& name) override;
 
 private:
     void ChangeAll(const Ids& ids, const storage::Database::Job& change);

@@ -184,6 +184,22 @@ std::string GetSilencedProjects(storage::Databases& databases, std::string_view 
     return fmt::format("{}", fmt::join(projects, " "));
 }
 
+void ReplaceAsker(storage::Databases& databases, storage::Database& database, std::string_view table,
+                  std::string_view column, std::string_view gone) {
+    const auto projects = database.Read([&](storage::Connection& connection) {
+        return connection.List<std::string>(fmt::format("select distinct project from {} where {}=?", table, column),
+                                            gone);
+    });
+    for (const std::string& project : projects) {
+        const auto owner = databases.Main().Read(
+            [&](storage::Connection& connection) { return connection.Find<Project>("where uuid=?", project); });
+        database.Write([&](storage::Connection& connection) {
+            connection.Execute(fmt::format("update {0} set {1}=? where {1}=? and project=?", table, column),
+                               owner ? owner->user : "", gone, project);
+        });
+    }
+}
+
 std::vector<std::string> Projects::GetProjectMembers(std::string_view uuid) {
     return databases_.Main().Read([&](storage::Connection& connection) {
         return connection.List<std::string>("select member from project_member where project_uuid=? order by id", uuid);

@@ -79,4 +79,9 @@ private:
 // that are deserted.
 std::string GetSilencedProjects(storage::Databases& databases, std::string_view person);
 
+// What a workflow has asked in the name of somebody who has gone, it asks in that of the one to whom the project
+// belongs: else it would seem to come from whoever gets the name next. The column of the table tells who asks.
+void ReplaceAsker(storage::Databases& databases, storage::Database& database, std::string_view table,
+                  std::string_view column, std::string_view gone);
+
 }  // namespace accounts

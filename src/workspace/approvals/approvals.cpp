@@ -231,6 +231,7 @@ void Approvals::ForgetUser(storage::Database& database, const std::string& name)
     database.Write([&](storage::Connection& connection) {
         connection.Execute("update approval_operation set user_is_gone=1 where user=? and user_is_gone=0", name);
     });
+    accounts::ReplaceAsker(databases_, database, "approval", "workflow_user", name);
 }
 
 void Approvals::ForgetRuns(storage::Connection& connection, std::span<const storage::Bound> uids) {

@@ -250,6 +250,7 @@ void FormTasks::ForgetUser(storage::Database& database, const std::string& name)
     database.Write([&](Connection& connection) {
         connection.Execute("update form_inst_operation set user_is_gone=1 where user=? and user_is_gone=0", name);
     });
+    accounts::ReplaceAsker(databases_, database, "form_inst_operation", "workflow_user", name);
 }
 
 void FormTasks::ForgetRuns(Connection& connection, std::span<const storage::Bound> uids) {
