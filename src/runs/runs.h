@@ -78,6 +78,8 @@ public:
     using Cause = std::function<void(storage::Connection&, const InstanceKey&)>;
     Verdict Answer(const std::string& token, const std::string& data, const Cause& cause = {});
 
+    // All open runs of the workflow, among them tests.
+    void StopExecutionsOf(const std::string& project, std::int64_t workflow_id);
     // False when the project has no such run. One that has ended stays as it is.
     bool StopExecution(const std::string& project, const std::string& uid, std::string_view reason = {});
     // The same for marking it as paused or resumed; its nodes go on all the same.

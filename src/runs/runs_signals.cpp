@@ -67,6 +67,18 @@ bool Runs::StopExecution(const std::string& project, const std::string& uid, std
         {.project = project, .uid = uid, .kind = std::string(RunSignal::kStop), .data = std::string(reason)});
 }
 
+void Runs::StopExecutionsOf(const std::string& project, std::int64_t workflow_id) {
+    std::vector<std::string> uids = databases_.OfProject(project).Read([&](storage::Connection& connection) {
+        return connection.List<std::string>("select uid from open_run where workflow_id=? and project=? order by id",
+                                            workflow_id, project);
+    });
+    // "fast" runs have no such row. Those of other processes end within a minute by themselves.
+    for (const RunPtr& run : owned_.All())
+        if (run->IsFast() && run->Record().workflowId == workflow_id && run->Record().project == project)
+            uids.push_back(run->Uid());
+    for (const std::string& uid : uids) StopExecution(project, uid);
+}
+
 bool Runs::SetPaused(const std::string& project, const std::string& uid, bool paused) {
     return Control(
         {.project = project, .uid = uid, .kind = std::string(paused ? RunSignal::kPause : RunSignal::kResume)});

@@ -39,6 +39,12 @@ struct OutputRequest {
 };
 BOOST_DESCRIBE_STRUCT(OutputRequest, (), (uid, instId, pass))
 
+struct StopRequest {
+    std::string uid;
+    std::int64_t workflowId = 0;  // in place of a uid: all open runs of this workflow
+};
+BOOST_DESCRIBE_STRUCT(StopRequest, (), (uid, workflowId))
+
 // The run, masked if the caller may only read.
 runs::Snapshot FindRun(runs::Runs& runs, const workflows::NodeTypes& types, const Caller& caller,
                        const std::string& uid, runs::Detail detail) {
@@ -109,8 +115,10 @@ void ExecutionApi::Register(Routes& routes) {
             return Result{std::move(answer)};
         });
 
-        routes.Post(family + "stop", Right::Write, [this](const Caller& caller, const Uid& request) {
-            if (!runs_.StopExecution(caller.project, request.uid)) throw base::Error(kNotExist);
+        routes.Post(family + "stop", Right::Write, [this](const Caller& caller, const StopRequest& request) {
+            if (request.uid.empty() && request.workflowId > 0)
+                runs_.StopExecutionsOf(caller.project, request.workflowId);
+            else if (!runs_.StopExecution(caller.project, request.uid)) throw base::Error(kNotExist);
             return Ok();
         });
     }

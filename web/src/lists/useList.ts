@@ -67,14 +67,20 @@ export function useList<Item, Filter extends string = never>(
     items.value = items.value.map((other) => (other === item ? changed : other));
   }
 
-  // The entry of a row's menu that deletes it.
-  const deletion = (name: string, consequence: string, work: () => Promise<unknown>, shown = true): Action => ({
+  // The entry of a row's menu that deletes it, once "ask" has done so.
+  const deletion = (
+    name: string,
+    consequence: string,
+    work: () => Promise<unknown>,
+    shown = true,
+    ask = confirmed,
+  ): Action => ({
     label: t("form.delete"),
     danger: true,
     shown,
     async run() {
       const question = { title: t("form.delete_title", { name }), text: consequence, action: t("form.delete") };
-      if (!(await confirmed(question, work))) return;
+      if (!(await ask(question, work))) return;
       ElMessage.success(t("form.deleted", { name }));
       await refresh();
     },

@@ -36,6 +36,9 @@ export interface ExecutionQuery extends Query {
   // The range of start times, by the server's clock: "2026-01-31 18:00:00".
   startAt?: string;
   endAt?: string;
+  // The range of end times.
+  endedFrom?: string;
+  endedTo?: string;
 }
 
 export interface Result {
@@ -63,8 +66,8 @@ export const countOpenExecutions = async (workflowId: number) =>
       body: { workflowId, limit: 1, status: ["todo"], moreStatus: ["doing", ...alsoRunning] },
     })
   ).total;
-export const countExecutions = async (status: string) =>
-  (await listExecutions({ keyword: "", limit: 1, offset: 0, workflowId: 0, status: [status] })).total;
+export const countExecutions = async (status: string, workflowId = 0) =>
+  (await listExecutions({ keyword: "", limit: 1, offset: 0, workflowId, status: [status] })).total;
 // The latest runs of the engine "fast", which keeps them in memory.
 export const listFastExecutions = (query: ExecutionQuery) => read<Executions>("execution/fast_list", { body: query });
 
