@@ -167,9 +167,10 @@ void StandardEngine::Drive(const runs::RunPtr& run, Ready ready) {
 
 void StandardEngine::PostToPool(const runs::RunPtr& run, std::size_t number, const workflows::Definition::Node& node) {
     const auto begin = [this, run, number, &type = *node.type](const state::LockHandle& turn) {
-        PoolsOf(*run).Post(type, run->Record().agentDepth, [this, run, number, &type, turn = turn]() mutable {
-            DriveInPool(run, number, !type.effect.empty(), std::move(turn));
-        });
+        PoolsOf(*run).Post(type, run->Record().agentDepth, run->Record().project,
+                           [this, run, number, &type, turn = turn]() mutable {
+                               DriveInPool(run, number, !type.effect.empty(), std::move(turn));
+                           });
     };
     LimitTime(run);
     if (!node.app->enableDistributedLock) return begin(nullptr);

@@ -30,6 +30,7 @@ public:
     void CutOff(const runs::RunPtr& run, std::size_t instance) override;
     bool NeedsSlot(const workflows::Definition& definition) const override;
     int FreeSlots() const override { return standard_.FreeSlots(); }
+    bool HasFewSlots(const std::string& project) override { return standard_.HasFew(project); }
 
     // Call before the server ends: no step with an effect begins any more, and those at work get a moment to end. Cut
     // off, a web request would fail its run, since nobody can tell what it has done.

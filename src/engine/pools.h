@@ -9,6 +9,7 @@
 #include <string_view>
 
 #include "base/workers.h"
+#include "engine/fair_workers.h"
 #include "workflows/document/node_types.h"
 
 namespace engine {
@@ -24,16 +25,21 @@ public:
     void PostFlow(std::function<void()> job) { flow_.Post(std::move(job)); }
     // Agents wait for the runs that they start. At each depth there are other threads, or those that wait could hold
     // all that they wait for.
-    void Post(const workflows::NodeType& type, std::int64_t agent_depth, std::function<void()> job);
+    void Post(const workflows::NodeType& type, std::int64_t agent_depth, const std::string& project,
+              std::function<void()> job);
     // Slots are the threads for the "outside" nodes that name no pool. The number of free slots is negative when nodes
     // wait for one.
     static bool TakesSlot(const workflows::NodeType& type) { return type.effect == "outside" && type.pool.empty(); }
     int FreeSlots() const { return max_parallel_ - taken_slots_; }
+    // Whether the project has fewer than its share of nodes here, so that one more may come though no slot is free.
+    bool HasFew(const std::string& project);
     // Waits for running steps and drops queued ones.
     void Stop();
 
 private:
-    base::Workers& Of(const workflows::NodeType& type, std::int64_t agent_depth);
+    // Null for flow steps.
+    FairWorkers* Of(const workflows::NodeType& type, std::int64_t agent_depth);
+    void CountSlot(const std::string& project, int change);
 
     const std::string engine_;
     const int max_parallel_;
@@ -41,7 +47,8 @@ private:
     base::Workers flow_;
     std::mutex mutex_;
     bool stopped_ = false;
-    std::map<std::string, base::Workers, std::less<>> named_;  // made on first use
+    std::map<std::string, int> slots_by_project_;
+    std::map<std::string, FairWorkers, std::less<>> named_;  // made on first use
 };
 
 }  // namespace engine

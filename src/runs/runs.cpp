@@ -103,7 +103,10 @@ bool Runs::Keeps(Run& run) {
     const bool needs_slot = owned_.GetDriver().NeedsSlot(run.Definition());
     // Without a fresh lease this process may have been evicted, and others would take the run away in mid-step.
     const bool may_work = flag_.HasWorkingRole() && state_.membership->HasFreshLease();
-    if (may_work && (!needs_slot || dispatcher_.FreeSlots() > 0)) return true;
+    const auto has_slot = [&] {
+        return dispatcher_.FreeSlots() > 0 || owned_.GetDriver().HasFewSlots(run.Record().project);
+    };
+    if (may_work && (!needs_slot || has_slot())) return true;
     run.openRow.owner = 0;
     run.openRow.needsSlot = needs_slot;
     return false;

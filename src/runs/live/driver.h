@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <string>
 
 #include "runs/live/run.h"
 
@@ -21,6 +22,8 @@ public:
     // below 0 when nodes wait for one.
     virtual bool NeedsSlot(const workflows::Definition&) const { return false; }
     virtual int FreeSlots() const { return 1; }
+    // Whether the project has so few of them that one more of its runs may begin here though none is free.
+    virtual bool HasFewSlots(const std::string& /*project*/) { return false; }
 };
 
 }  // namespace runs

@@ -60,6 +60,7 @@ private:
     void FollowClock(storage::Database& database, std::optional<base::SteadyClock::duration>& lead);
     void DeliverSignals(storage::Database& database);
     bool ClaimDueRuns(storage::Database& database, const std::stop_token& stop);
+    void ClaimForOtherProjects(storage::Database& database, const std::stop_token& stop);
     void SweepMemory();
     void ReleaseIfIdle(const RunPtr& run, base::SteadyTime since);
 

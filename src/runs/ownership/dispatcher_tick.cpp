@@ -41,6 +41,7 @@ void Dispatcher::Watch(storage::Database& database, const std::stop_token& stop)
             if (ticks || was_poked) DeliverSignals(database);
             const std::uint64_t resumed_before = resumed_;
             has_backlog = ClaimDueRuns(database, stop);
+            if (ticks && has_backlog) ClaimForOtherProjects(database, stop);
             is_away = false;
             // A long backlog, as after a restart, is worked off without a pause for as long as the claims succeed.
             if (has_backlog && resumed_ - resumed_before >= kClaimBatch / 2) continue;
@@ -144,6 +145,15 @@ bool Dispatcher::ClaimDueRuns(storage::Database& database, const std::stop_token
             TakeUpLater(due[static_cast<std::size_t>(taken)].project, due[static_cast<std::size_t>(taken)].uid, stop);
     }
     return has_backlog;
+}
+
+// One project's runs may wait in front of all others, while its nodes hold the slots.
+void Dispatcher::ClaimForOtherProjects(storage::Database& database, const std::stop_token& stop) {
+    if (!flag_.HasWorkingRole()) return;
+    const auto first = database.Read(
+        [](storage::Connection& connection) { return ReadDueOfEachProject(connection, base::Now() + kLookAhead); });
+    for (const OpenRun& run : first)
+        if (owned_.GetDriver().HasFewSlots(run.project)) TakeUpLater(run.project, run.uid, stop);
 }
 
 void Dispatcher::SweepMemory() {

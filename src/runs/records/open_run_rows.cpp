@@ -113,4 +113,11 @@ std::vector<OpenRun> ReadDue(storage::Connection& connection, base::Time moment,
                                       needs_slot, Milliseconds(moment), limit);
 }
 
+std::vector<OpenRun> ReadDueOfEachProject(storage::Connection& connection, base::Time moment) {
+    return connection.Select<OpenRun>(
+        "where id in (select min(id) from open_run where owner=0 and needs_slot=? and due between 1 and ? "
+        "group by project)",
+        true, Milliseconds(moment));
+}
+
 }  // namespace runs

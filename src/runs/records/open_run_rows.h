@@ -43,5 +43,7 @@ void CorrectDueTimes(storage::Connection& connection);
 std::vector<std::int64_t> ReadOwners(storage::Connection& connection);
 // Runs without an owner that have work by then, the oldest first.
 std::vector<OpenRun> ReadDue(storage::Connection& connection, base::Time moment, bool needs_slot, int limit);
+// Of those that wait for a slot, the oldest of each project.
+std::vector<OpenRun> ReadDueOfEachProject(storage::Connection& connection, base::Time moment);
 
 }  // namespace runs
