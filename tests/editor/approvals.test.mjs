@@ -67,6 +67,8 @@ test("a run says whom it waits for, and goes on with the answer", async () => {
   await dialog.getByRole("button", { name: "Reject" }).click();
   await expectVisible(phone.getByText("Your answer was sent."));
   await expectGone(dialog);
+  // The page behind the notices knows it, too.
+  await expectGone(phone.getByText(/Questions to decide/));
   await phone.goto("/#/approval_list");
   await expectVisible(phone.getByText(/Nothing waits for your decision/));
 

@@ -1,7 +1,12 @@
+import { ref } from "vue";
 import { approved, rejected, type ApprovalTask, type Vote } from "../api/workspace/approvals";
 import { t } from "../state/language";
 
 const timedOut = -99;
+
+// How many answers this person has sent since the page was loaded. They may do so in a notice, above a page that shows what
+// is open: it asks again whenever this changes.
+export const answersSent = ref(0);
 
 // The words that the workflow's author has chosen for an answer, or the usual ones.
 export const wordOf = ({ yesLabel, noLabel }: ApprovalTask, vote: Vote): string =>
