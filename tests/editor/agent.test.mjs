@@ -20,6 +20,8 @@ after(async () => {
   models?.stop();
 });
 
+const dot = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
+
 const button = (name) => page.getByRole("button", { name, exact: true });
 const text = (words) => page.getByText(words).last();
 // The field of the conversation before is there for a moment longer.
@@ -110,7 +112,6 @@ test("the agent asks back, is stopped, and all is there after a reload", async (
 });
 
 test("questions can be answered that come with a picture or with another question", async () => {
-  const dot = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
   const ask = (question, options) => ({ name: "ask_followup_question", args: { question, options } });
   models.answer = ({ messages }) => {
     const { role, text } = messages.at(-1);
@@ -305,6 +306,110 @@ test("a picture that is still being read goes with its message, in a form that m
     document.querySelector(".composer textarea").dispatchEvent(new KeyboardEvent("keydown", { key: "Enter" }));
   });
   await expectVisible(text("Seen: image/png."));
+});
+
+test("what is pasted or dropped arrives as what it is", async () => {
+  models.answer = ({ messages }) => ({ text: `Pictures: ${messages.at(-1).images.length}.` });
+  await beginAnew();
+  // Whether the page takes it for a picture. Else the browser inserts the text.
+  const isTaken = (kind, place, texts, name) =>
+    page.evaluate(
+      ([kind, place, texts, name, dot]) => {
+        const data = new DataTransfer();
+        for (const [type, text] of Object.entries(texts)) data.setData(type, text);
+        const bytes = Uint8Array.from(atob(dot), (letter) => letter.charCodeAt(0));
+        if (name) data.items.add(new File([bytes], name, { type: "image/png" }));
+        const common = { bubbles: true, cancelable: true };
+        const event =
+          kind === "paste"
+            ? new ClipboardEvent(kind, { ...common, clipboardData: data })
+            : new DragEvent(kind, { ...common, dataTransfer: data });
+        return !document.querySelector(place).dispatchEvent(event);
+      },
+      [kind, place, texts, name, dot],
+    );
+  const words = (text, html = "") => ({ "text/plain": text, "text/html": html });
+  for (const [kind, place, texts, name, expected] of [
+    ["paste", "textarea", words("Month\tTotal\r\nMay\t40\r\n"), "image.png", false],
+    ["paste", "textarea", words("40\r\n", "<table><td>40</td></table>"), "image.png", false],
+    ["paste", "textarea", words("my photo.png"), "my photo.png", true],
+    ["paste", "textarea", words("", '<img src="x">'), "image.png", true],
+    ["drop", "textarea", words("A dragged word"), "", false],
+    ["drop", ".scroller", {}, "image.png", true],
+  ])
+    assert.equal(await isTaken(kind, place, texts, name), expected, `${kind}: ${JSON.stringify(texts)} ${name}`);
+  await say("How many?");
+  await expectVisible(text("Pictures: 3."));
+});
+
+test("a touch screen has a way to a second line", async () => {
+  models.answer = ({ messages }) => ({ text: `Lines: ${messages.at(-1).text.split("\n").length}.` });
+  const phone = await browser.administrator({ viewport: { width: 390, height: 780 }, hasTouch: true, isMobile: true });
+  await phone.goto("/#/agent");
+  const field = phone.getByLabel("Write a message");
+  await field.fill("One");
+  await field.press("Enter");
+  await field.pressSequentially("two");
+  await phone.getByRole("button", { name: "Send", exact: true }).tap();
+  await expectVisible(phone.getByRole("log").getByText("Lines: 2."));
+  await phone.context().close();
+});
+
+test("an agent offers only what it can do", async () => {
+  const owner = await administrator(server);
+  const { uid } = await owner.post("/v1/agent/create", { name: "Reader", builtinTools: ["read"], skills: [] });
+  const window = await browser.administrator();
+  await window.goto(`/#/agent?agent=${uid}`);
+  await expectVisible(window.getByText("What should Reader do?"));
+  assert.deepEqual(await window.locator(".welcome button").allInnerTexts(), ["Which files are in this project?"]);
+  await window.context().close();
+});
+
+test("a photo that is too large is sent smaller", async () => {
+  models.answer = ({ messages }) => ({
+    text: messages
+      .at(-1)
+      .images.map((image) => image.slice(5, 15))
+      .join(),
+  });
+  await beginAnew();
+  await page.evaluate(async () => {
+    const canvas = new OffscreenCanvas(2000, 1500);
+    const noise = new ImageData(2000, 1500);
+    for (let at = 0; at < noise.data.length; at += 4)
+      noise.data.set(
+        [0, 0, 0].map(() => Math.random() * 256),
+        at,
+      );
+    for (let at = 3; at < noise.data.length; at += 4) noise.data[at] = 255;
+    canvas.getContext("2d").putImageData(noise, 0, 0);
+    const files = new DataTransfer();
+    files.items.add(new File([await canvas.convertToBlob()], "photo.png", { type: "image/png" }));
+    const picker = document.querySelector(".composer input[type=file]");
+    picker.files = files.files;
+    picker.dispatchEvent(new Event("change"));
+  });
+  await say("What is this?");
+  await expectVisible(text("image/jpeg"));
+});
+
+test("a file that the agent has made is downloaded, and its letter keeps its lines", async () => {
+  models.answer = ({ messages }) => {
+    const { role, text } = messages.at(-1);
+    if (role !== "tool") return { calls: [{ name: "write", args: { path: "out/my table.csv", content: "a,b" } }] };
+    const [path] = /\/.*/.exec(text);
+    return { text: `[Your table](<${path}>), [once more](out/my table.csv)\n\nKind regards\nAda` };
+  };
+  await beginAnew();
+  await say("Make a table");
+  for (const name of ["Your table", "once more"]) {
+    const [file] = await Promise.all([
+      page.waitForEvent("download"),
+      page.getByRole("link", { name, exact: true }).click(),
+    ]);
+    assert.equal(file.suggestedFilename(), "my table.csv");
+  }
+  assert.equal(await page.locator("article p").last().innerText(), "Kind regards\nAda");
 });
 
 test("nobody takes away what was said in another window without having seen it", async () => {
