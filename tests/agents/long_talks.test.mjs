@@ -229,3 +229,24 @@ test("the chat's own words come with the key of their text", async () => {
     (await traces()).some(({ prompt, status, llmCalls }) => `${prompt} ${status} ${llmCalls}` === "/compact done 1"),
   );
 });
+
+test("a long first message is summed up as all else, and the person sees when that fails", async () => {
+  models.window = 32_000;
+  const card = { compactionEnabled: true, compactionMaxTokens: 32_000, builtinTools: ["bash"] };
+  for (const fails of [false, true]) {
+    models.answer = (question) => {
+      if (!isSummary(question)) return { text: "y".repeat(9000) };
+      return fails ? { status: 400 } : { text: "The lease ends in May." };
+    };
+    const { uid: agentUid } = await owner.post("/v1/agent/create", { name: `Lawyer ${fails}`, ...card });
+    const { session } = await say(owner, `My lease: ${"word ".repeat(7200)}`, { agentUid });
+    const isGone = () => !JSON.stringify(models.questions.at(-1).messages).includes("My lease: ");
+    let said;
+    do said = await say(owner, "And then?", { sessionId: session });
+    while (!isGone());
+    const note = said.events.find(({ type }) => type === "stopped")?.status;
+    const knows = JSON.stringify(models.questions.at(-1).messages).includes("ends in May");
+    assert.deepEqual([note, knows], fails ? ["left_out", false] : [undefined, true]);
+  }
+  models.window = models.answer = undefined;
+});

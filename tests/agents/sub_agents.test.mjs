@@ -60,3 +60,22 @@ test("a sub-agent works on a task by itself, and its steps show", async () => {
   ]);
   assert.equal(select("count(*)", "agent_trace_llm_call", "trace_uid"), "4");
 });
+
+test("a leader hears what its helper had done when the server restarted", async () => {
+  const clerk = await make("Sorter", { builtinTools: ["bash"] });
+  const lead = await make("Head", { subAgents: [clerk] });
+  models.replies.push(
+    { calls: [{ name: `agent_${clerk}`, args: { task: "Sort." } }] },
+    { calls: [{ name: "bash", args: { command: "echo A to K are sorted" } }] },
+    { calls: [{ name: "bash", args: { command: "sleep 60" } }] },
+  );
+  const asked = models.questions.length;
+  const said = owner.send("POST", "/v1/agent/chat", { message: "Sort my letters", agentUid: lead }).catch(() => {});
+  await until(() => models.questions.length >= asked + 3, "the helper is at work");
+  await server.end();
+  await said;
+  await server.start();
+  const { uid } = (await owner.get("/v1/agent/sessions")).list[0];
+  const { toolResult } = (await messagesOf(owner, uid)).find(({ role }) => role === "tool");
+  assert.match(toolResult, /the server restarted.*A to K are sorted/s);
+});

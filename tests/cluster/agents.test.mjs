@@ -89,3 +89,21 @@ test("a message to a conversation whose process has died says that it waits", as
   assert.ok(events.some(({ type }) => type === "waiting"));
   assert.equal(text, "Done.");
 });
+
+test("an agent and its helper wait while the database is away", async () => {
+  const create = async (card) => (await owner.post("/v1/agent/create", card)).uid;
+  const clerk = await create({ name: "Clerk", systemPrompt: "You sort.", builtinTools: ["bash"] });
+  const lead = await create({ name: "Lead", subAgents: [clerk] });
+  models.answer = async ({ messages }) => {
+    const { role, text } = messages.at(-1);
+    if (!messages[0].text.startsWith("You sort."))
+      return role === "tool" ? { text } : { calls: [{ name: `agent_${clerk}`, args: { task: "Sort." } }] };
+    if (role === "tool") return { text: "All sorted." };
+    // It is away when the helper's next turn begins.
+    await cluster.mariadb.kill();
+    setTimeout(() => cluster.mariadb.start(), 500);
+    return { calls: [{ name: "bash", args: { command: "true" } }] };
+  };
+  const { text, error } = await say(owner, "Have my letters sorted.", { agentUid: lead });
+  assert.deepEqual([text, error], ["All sorted.", ""]);
+});

@@ -5,6 +5,7 @@
 #include "accounts/projects/members_at_work.h"
 #include "accounts/projects/projects.h"
 #include "agents/places/work_places.h"
+#include "agents/sessions/outage.h"
 #include "agents/tools/platform/seen_versions.h"
 #include "base/log/log.h"
 #include "config/settings.h"
@@ -21,6 +22,17 @@ public:
         : services_(services), config_(config), context_(context) {}
 
     bool ShouldStop(int) override {
+        const Outage outage(context_.stop);
+        for (;;) try {
+                return HasLostRight();
+            } catch (const base::Error& error) {
+                if (context_.stop.stop_requested()) return true;
+                if (!outage.Wait(error)) throw;
+            }
+    }
+
+private:
+    bool HasLostRight() {
         if (config_.author.empty()) {
             services_.membersAtWork.CheckHere(config_.user);
             return context_.stop.stop_requested();
@@ -29,7 +41,6 @@ public:
         return context_.user.empty();
     }
 
-private:
     const HostServices& services_;
     const WebChatConfig& config_;
     ToolContext& context_;
@@ -120,6 +131,7 @@ ToolContext ContextFor(const WebChatConfig& config, const WorkPlace& place, cons
     context.user = config.user;
     context.lang = config.lang;
     context.address = config.address;
+    context.timeZone = config.timeZone;
     context.executionUid = config.node.executionUid.empty() ? config.sessionUid : config.node.executionUid;
     context.node = config.node;
     context.sessionUid = config.sessionUid;

@@ -8,6 +8,7 @@
 #include "agents/hosts/quiet_run.h"
 #include "agents/hosts/web_profile.h"
 #include "agents/loop/stream_sanitizer.h"
+#include "agents/transcripts/done_work.h"
 #include "base/error.h"
 #include "base/text/values.h"
 
@@ -57,16 +58,37 @@ private:
 
 constexpr std::string_view kCutOff = "\n\n[The answer ends here: it has reached the model's maximum length.]";
 
-// Throws Error when the sub-agent has no answer.
-std::string AnswerOf(const RunResult& result) {
-    if (result.error) std::rethrow_exception(result.error);
-    if (result.stopReason == stop_reason::kStopped) base::ThrowInternal("stopped by user");
-    if (result.stopReason != stop_reason::kCompletion && result.stopReason != stop_reason::kEndSession)
-        base::ThrowInternal("sub-agent stopped: " + result.stopReason);
-    return VisibleText(result.completion).append(result.isCutOff ? kCutOff : "");
+std::string MessageOf(const std::exception_ptr& failure) {
+    try {
+        std::rethrow_exception(failure);
+    } catch (const std::exception& error) {
+        return error.what();
+    }
 }
 
 }  // namespace
+
+std::string_view SubAgents::WhyStopped() const {
+    using Cause = SessionRuns::StopCause;
+    if (!whyStopped) return "the agent was stopped";
+    switch (whyStopped()) {
+        case Cause::Person: return "the user has stopped the agent";
+        case Cause::LostRight: return "the user was no longer allowed to work in this project";
+        case Cause::LostHold: return "the server couldn't reach its database";
+        case Cause::ServerEnd: break;
+    }
+    return "the server restarted while the agent was at work";
+}
+
+// Throws Error when the sub-agent has no answer.
+std::string SubAgents::AnswerOf(const RunResult& result) const {
+    if (result.stopReason == stop_reason::kCompletion || result.stopReason == stop_reason::kEndSession)
+        return VisibleText(result.completion).append(result.isCutOff ? kCutOff : "");
+    const std::string why = result.error                                 ? MessageOf(result.error)
+                            : result.stopReason == stop_reason::kStopped ? std::string(WhyStopped())
+                                                                         : "sub-agent stopped: " + result.stopReason;
+    base::ThrowInternal(why + WorkOf(result));
+}
 
 std::vector<Tool> SubAgents::MakeTools(const std::function<void(const std::string& uid)>& leave_out) const {
     std::vector<Tool> tools;

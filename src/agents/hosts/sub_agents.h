@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "agents/hosts/host_services.h"
+#include "agents/sessions/session_runs.h"
 #include "agents/transcripts/sub_agent_step.h"
 
 namespace agents {
@@ -16,6 +17,7 @@ struct SubAgents {
     const HostServices& services;
     const WebChatConfig& config;  // of the run that calls them
     std::stop_token stop;
+    std::function<SessionRuns::StopCause()> whyStopped = {};  // of the run that calls them, where that is known
     TraceRecorder* trace = nullptr;
     std::function<void(const SubAgentStep&)> progress = {};  // on any thread
 
@@ -26,6 +28,8 @@ private:
     Tool MakeTool(const AgentCard& card) const;
     std::string Run(const AgentCard& card, const ToolContext& leader, const std::string& call_id,
                     const std::string& task) const;
+    std::string_view WhyStopped() const;
+    std::string AnswerOf(const RunResult& result) const;
 };
 
 }  // namespace agents

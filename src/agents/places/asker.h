@@ -15,6 +15,7 @@ struct Asker {
     std::string projectName;
     std::string lang;
     std::string address;         // at which the person has opened this server; "": the one of its settings
+    std::string timeZone;        // of that person, as base::DistanceFromUtc takes it; "": nobody knows it
     bool mayWrite = false;       // in the project
     bool staysInFolder = false;  // strangers may talk to the agent: no command of it reaches the project's other files
     bool hasOnlyChosen = false;  // it reaches no MCP server and no knowledge base but those that somebody chose for it

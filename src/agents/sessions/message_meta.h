@@ -16,6 +16,8 @@ struct MessageMeta {
     static constexpr std::string_view kDraft = "draft";
     // The same of one that ends where the model had no room for more.
     static constexpr std::string_view kCutOff = "cut_off";
+    // The same of one by a model that hasn't read all of the conversation.
+    static constexpr std::string_view kLeftOut = "left_out";
 
     std::vector<std::string> thinking;  // the reasoning of the model's calls that the message covers
     json::Value images;                 // a list; of a user's message: what came with it
@@ -23,7 +25,7 @@ struct MessageMeta {
     json::Object total;                 // the same with its sub-agents, if it had any
     std::string toolCallId;             // of a "tool": the call that it answers
     std::string name;                   // of a "tool"
-    std::string status;      // of a "tool": "running" or "done"; of a note: how a run was stopped; kDraft, kCutOff
+    std::string status;      // of a "tool": "running" or "done"; of a note: how a run was stopped; or one of these
     bool hasFailed = false;  // of a "tool"
     std::optional<std::int64_t> cost;  // of a "tool": seconds
     json::Array children;              // what a sub-agent has done as this tool

@@ -45,7 +45,7 @@ std::shared_ptr<SessionRuns::Run> SessionRuns::Begin(const std::string& session,
     run->EndWith(run->right_ends_, right_ends, StopCause::LostRight);
     run->lock_ = locks_.WaitForLock(LockOf(session), run->Stop());
     if (!run->lock_) return nullptr;
-    run->EndWith(run->lock_ends_, run->lock_->StopToken(), StopCause::ServerEnd);
+    run->EndWith(run->lock_ends_, run->lock_->StopToken(), StopCause::LostHold);
     const std::lock_guard lock(mutex_);
     std::erase_if(runs_, [](const auto& each) { return each.second.expired(); });
     runs_[session] = run;

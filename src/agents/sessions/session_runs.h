@@ -23,8 +23,9 @@ public:
 
     enum class StopCause {
         ServerEnd,
-        Person,    // has stopped it
-        LostRight  // its person may not work in the project any more
+        Person,     // has stopped it
+        LostRight,  // its person may not work in the project any more
+        LostHold    // another process may have the session by now: this one couldn't reach the database for too long
     };
 
     // A run's hold on its session, which begins before it reads the history and ends after its last row.

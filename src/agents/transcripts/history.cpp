@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "agents/sessions/message_meta.h"
+#include "agents/transcripts/done_work.h"
 #include "agents/transcripts/slash_commands.h"
 #include "base/log/log.h"
 #include "base/text/values.h"
@@ -16,6 +17,10 @@ constexpr std::string_view kNoPictures =
     "user to send them again as PNG or JPEG.]";
 constexpr std::string_view kNoText = "[The user's text is left out here, because it was too long for the model.]";
 constexpr std::size_t kMinLongText = 10'000;
+// The server was killed, or could store no more.
+constexpr std::string_view kCutOff =
+    "The call was cut off, and its result is lost. It may have done all of its work, a part of it or nothing: find out "
+    "before you repeat it.";
 constexpr std::string_view kNotExecuted = "Tool call was not executed: no result was recorded for it.";
 
 bool IsBlank(std::string_view text) { return base::Trim(text).empty(); }
@@ -129,8 +134,10 @@ std::vector<AgentMessage> LoadHistory(AgentMessages& messages, const std::string
         MessageMeta meta = MessageMeta::Read(row.metadata);
         if (meta.status != "running") continue;
         meta.status = "done";
+        meta.hasFailed = true;
         row.metadata = meta.Text();
-        messages.UpdateAgentMessageMetadata(row.uid, row.metadata);
+        row.toolResult = std::string(kCutOff) + WorkOf(meta.children);
+        messages.UpdateAgentToolMessage(row.uid, row.toolArgs, row.toolResult, row.metadata);
     }
     for (std::size_t at = rows.size(); at-- > 0;) {
         std::string summary = MessageMeta::Read(rows[at].metadata).summary;

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "agents/sessions/message_meta.h"
+#include "agents/transcripts/done_work.h"
 
 namespace agents {
 namespace {
@@ -98,6 +99,17 @@ TEST(HistoryTest, PicturesAndSummariesComeBack) {
         {Row("summary", "All was well."), Row("user", "See", R"({"images":["data:image/png;base64,aGk="]})")});
     EXPECT_NE(messages.at(0).content.find("<compaction_summary>\nAll was well."), std::string::npos);
     EXPECT_EQ(messages.at(1).images, std::vector<std::string>{"data:image/png;base64,aGk="});
+}
+
+// A step stands there as it begins, and again as it ends.
+TEST(HistoryTest, AHelpersStepsTellWhatItHadDone) {
+    const json::Value steps = json::Parse(R"([
+        {"type": "start", "callId": "a", "toolKey": "bash", "toolArgs": "{1}"},
+        {"type": "done", "callId": "a", "toolKey": "bash", "toolArgs": "{1}", "result": " sorted "},
+        {"type": "start", "callId": "b", "toolKey": "write", "toolArgs": "{2}"}, 7])");
+    const std::string work = WorkOf(steps.get_array());
+    EXPECT_NE(work.find("\n- bash {1}: sorted\n- write {2}: [cut off, and perhaps done in part]"), work.npos) << work;
+    EXPECT_EQ(WorkOf(json::Array()), "");
 }
 
 }  // namespace

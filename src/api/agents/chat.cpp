@@ -31,8 +31,9 @@ struct AgentChatRequest {
     std::string agentUid;     // of a new session
     std::int64_t fromId = 0;  // of an earlier message, whose place this one takes with all that came after it
     std::int64_t lastId = 0;  // then the last message that the page shows: newer ones aren't taken away unseen
+    std::string timeZone;     // "Europe/Berlin", as the browser names it
 };
-BOOST_DESCRIBE_STRUCT(AgentChatRequest, (), (sessionId, message, images, agentUid, fromId, lastId))
+BOOST_DESCRIBE_STRUCT(AgentChatRequest, (), (sessionId, message, images, agentUid, fromId, lastId, timeZone))
 
 namespace {
 
@@ -142,6 +143,7 @@ void AgentChatApi::Chat(const Caller& caller, const AgentChatRequest& question, 
                         .projectName = project ? project->name : caller.project,
                         .lang = caller.lang,
                         .address = std::move(address),
+                        .timeZone = question.timeZone,
                         .mayWrite = caller.MayWrite(),
                         .sessionUid = session->uid,
                         .product = llm.product,
