@@ -50,9 +50,11 @@ TEST_P(ScheduledTasksTest, AClockThatWasWrongDelaysNothing) {
     ASSERT_TRUE(Claim(Stored(), start_ + 1h));
     tasks_->Replan(start_ + 30min);
     EXPECT_EQ(NextRun(), 7200);
-    ASSERT_TRUE(Claim(Stored(), start_ + std::chrono::years(2)));
-    tasks_->Replan(start_ + 150min);
-    EXPECT_EQ(NextRun(), 10800);
+    for (const std::chrono::seconds ahead : {std::chrono::seconds(5h), std::chrono::seconds(std::chrono::years(2))}) {
+        ASSERT_TRUE(Claim(Stored(), start_ + ahead));
+        tasks_->Replan(start_ + 150min);
+        EXPECT_EQ(NextRun(), 10800) << ahead.count();
+    }
 }
 
 // Processes that read the task at any time, whose clocks differ, and people who change it meanwhile.
