@@ -169,6 +169,10 @@ const JoinCase kCases[] = {
      {},
      {{"a", 1}, {"b", 2}, {"c", 3}, {"out", 1}},
      "2"},
+    {"begin > next, next > more, more ? fork : out, fork > a bad, bad > join, bad ! nextB, nextB > moreB, "
+     "moreB ? b : join, b > nextB, a > join, join > next",
+     {},
+     {{"b", 3}, {"join", 3}, {"out", 1}}},
     // What is known already holds nothing up.
     {"begin > next, next > more, more ? fork : out, fork > a known, known > b, b > join, a > join, join > next",
      {},

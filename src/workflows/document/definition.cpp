@@ -166,21 +166,23 @@ std::vector<std::vector<int>> Definition::AllWays() const {
 
 // What only a failure leads to is part of the circle into which the run comes back from there.
 void Definition::AddFailuresToCircles() {
-    const auto begins_circle = [this](int node) { return At(node).entry == node; };
     if (std::ranges::none_of(nodes_, &Node::isAfterFailure) || std::ranges::none_of(nodes_, &Node::isInLoop)) return;
     const Circles circles = FindCircles(AllWays(), live_start_);
-    for (int at = 0; at < static_cast<int>(nodes_.size()); ++at) {
-        Node& node = nodes_[static_cast<std::size_t>(at)];
+    // Circles that only failures close have no passes.
+    const auto begins_pass = [&](int node) {
+        const auto at = static_cast<std::size_t>(node);
+        return graph_.inLoop[at] && circles.entry[at] == node && (At(node).isAfterFailure || At(node).entry == node);
+    };
+    const auto find_around = [&](int entry) {
+        while (entry != kUnknown && !begins_pass(entry)) entry = circles.outerEntry[static_cast<std::size_t>(entry)];
+        return entry;
+    };
+    for (std::size_t at = 0; at < nodes_.size(); ++at) {
+        Node& node = nodes_[at];
         if (!node.isAfterFailure) continue;
-        int around = circles.entry[static_cast<std::size_t>(at)];
-        // Circles that only failures close have no passes.
-        while (around != kUnknown && (around == at || !begins_circle(around)))
-            around = circles.outerEntry[static_cast<std::size_t>(around)];
-        if (around == kUnknown) continue;
-        if (begins_circle(at)) node.outerEntry = around;
-        if (node.isInLoop) continue;
-        node.entry = around;
-        node.isInLoop = true;
+        node.entry = find_around(circles.entry[at]);
+        if (node.entry == static_cast<int>(at)) node.outerEntry = find_around(circles.outerEntry[at]);
+        node.isInLoop = node.isInLoop || node.entry != kUnknown;
     }
 }
 
