@@ -39,6 +39,32 @@ async function send(name, content, caption, ...apps) {
   return Object.fromEntries(ran.apps.map(({ instId, runtime }) => [instId, runtime.output?.[0] ?? runtime.error]));
 }
 
+test("who sends a larger file than bots get hears so", async () => {
+  await send("film.mp4", Buffer.alloc((20 << 20) + 1), "", node("out", "workflow-output", { workflow_output: "seen" }));
+  assert.match((await telegram.answer(token)).text, /up to 20 MB/);
+});
+
+test("in a group, an agent's file answers the message, and so appears in its topic", async () => {
+  const agent = { cred: await addKey(owner, models), input: "Go", builtin_tools: ["bash", "send_local_file"] };
+  const start = node("start", "telegram-bot-trigger", { cred, text_input_scope: "any" }, "agent");
+  const apps = [start, node("agent", "quenrift-agent", agent)];
+  const document = { name: "Sends", desc: "", engine: "standard", enabled: true, apps };
+  const { id } = await owner.post("/v1/workflow/create", document);
+  models.replies.push(
+    { calls: [{ name: "bash", args: { command: "echo tea > list.txt" } }] },
+    { calls: [{ name: "send_local_file", args: { path: "list.txt" } }] },
+  );
+  const { message } = await telegram.write(token, {
+    text: "The list",
+    chat: { id: -1001234567890, type: "supergroup" },
+  });
+  let sent;
+  do sent = await telegram.answer(token);
+  while (sent.method !== "sendDocument");
+  assert.equal(sent.reply_to_message_id, String(message.message_id));
+  await owner.post("/v1/workflow/delete", { ids: [id] });
+});
+
 test("an agent reads the file that somebody sends it", async () => {
   const agent_uid = (await owner.post("/v1/agent/create", { name: "Reader", builtinTools: ["read", "bash"] })).uid;
   const llm = await addKey(owner, models);

@@ -14,8 +14,11 @@ import { startServer } from "../support/server.mjs";
 
 const token = "4711:first-bot";
 const picture = Buffer.from("not really a picture");
+// The beginning of one that is 9000 pixels wide and 2000 high.
+const wide = Buffer.from("89504e470d0a1a0a0000000d4948445200002328000007d0", "hex");
 const pages = createServer((request, response) => {
   if (request.url.startsWith("/a%20picture.png")) response.end(picture);
+  else if (request.url === "/wide.png") response.end(wide);
   else if (request.url === "/large.png") response.end(Buffer.alloc((10 << 20) + 1));
   else response.writeHead(404).end("<h1>Not found</h1>");
 });
@@ -291,6 +294,7 @@ test("texts and files arrive, or the node says why not", async () => {
       send({ msg_type: "image", uri: `${web}/a%20picture.png?size=1`, caption: "Look" }),
       { method: "sendPhoto", photo: file("a picture.png", picture), caption: "Look" },
     ],
+    [send({ msg_type: "image", uri: `${web}/wide.png` }), { method: "sendDocument", document: file("wide.png", wide) }],
     [upload("sales.MP4"), { method: "sendVideo", video: file("sales.MP4", "a film"), caption: "sales.MP4" }],
     [upload(join(support, "proxy.mjs")), { method: "sendDocument", caption: "proxy.mjs" }],
     [

@@ -107,11 +107,16 @@ void Telegram::SendAs(std::string_view method, const std::string& bot_token, con
         form.Add(key, value.is_string() ? std::string(value.get_string()) : json::Text(value));
     // "sendPhoto" takes the file as "photo".
     form.AddFile(base::Lower(method.substr(std::string_view("send").size())), file.name, file.bytes);
-    http::Outgoing request{.url = fmt::format("{}/bot{}/{}", api_, base::Trim(bot_token), method),
-                           .timeLimit = 10min,
-                           .stop = std::move(stop)};
+    http::Outgoing request{
+        .url = fmt::format("{}/bot{}/{}", api_, base::Trim(bot_token), method), .timeLimit = 10min, .stop = stop};
     std::move(form).FillIn(request);
-    Ask(client_, request, kVerdict);
+    try {
+        Ask(client_, request, kVerdict);
+    } catch (const Refusal& refusal) {
+        // It takes no picture whose width and height exceed 10,000 together, or that is a narrow strip.
+        if (method != "sendPhoto" || refusal.Reason().find("PHOTO_INVALID_DIMENSIONS") == std::string::npos) throw;
+        SendAs("sendDocument", bot_token, chat_id, file, more, std::move(stop));
+    }
 }
 
 void Telegram::SendFile(const std::string& bot_token, const std::string& chat_id, const base::NamedFile& file,

@@ -55,7 +55,8 @@ public:
     // What a bot may send, in bytes.
     static constexpr std::uintmax_t kMaxFile = 50 << 20;
 
-    // Sends a file by the method for its kind, such as "sendPhoto". `more` are further parameters of the method.
+    // Sends a file by the method for its kind, such as "sendPhoto". `more` are further parameters of the method. What
+    // Telegram doesn't take as a picture arrives as a file.
     struct Content {
         std::string name;
         std::string bytes;
@@ -66,7 +67,7 @@ public:
     void SendFile(const std::string& bot_token, const std::string& chat_id, const base::NamedFile& file,
                   const json::Object& more = {}, std::stop_token stop = {});
 
-    // The request for a file that somebody has sent, and its name at Telegram.
+    // The request for a file that somebody has sent, and its name at Telegram. Bots get none of more than 20 MB.
     struct SentFile {
         http::Outgoing request;
         std::string name;

@@ -79,6 +79,13 @@ bool Addresses(const json::Object& message, const Bot& bot) {
            (text.starts_with('/') && text.find('@') < text.find_first_of(" \t\r\n"));
 }
 
+Telegram::SentFile FindFile(Telegram& client, const std::string& token, const std::string& id) try {
+    return client.FindFile(token, id);
+} catch (const Refusal& refusal) {
+    if (refusal.Reason().find("file is too big") == std::string::npos) throw;
+    throw UnfitMessage("notice_file_too_large", refusal.what());
+}
+
 }  // namespace
 
 std::string TelegramBots::BotId(const Bot& bot) const { return bot.As<TelegramToken>().BotId(); }
@@ -302,13 +309,10 @@ ai::BotAppResponseData TelegramBots::Describe(const Bot& bot, const json::Object
                                   .from = {std::to_string(NumberIn(from, "id")), TextIn(from, "username"), "private"},
                                   .origin = json::Text(update)};
     const std::string token = TokenOf(bot);
-    const auto save = [&](const std::string& id, const std::string& name) try {
-        Telegram::SentFile file = services_.client.FindFile(token, id);
+    const auto save = [&](const std::string& id, const std::string& name) {
+        Telegram::SentFile file = FindFile(services_.client, token, id);
         return output.files.emplace_back(
             services_.files.Download(bot.project, key, name.empty() ? file.name : name, std::move(file.request)));
-    } catch (const Refusal& refusal) {
-        if (!Telegram::IsTooLarge(refusal)) throw;
-        throw UnfitMessage("notice_file_too_large", refusal.what());
     };
     const std::string caption = message.contains("caption") ? "\n" + TextIn(&message, "caption") : "";
     const json::Value* const photos = message.if_contains("photo");
@@ -364,7 +368,7 @@ void TelegramBots::SendFile(const Chat& chat, const base::NamedFile& file) {
 // Whoever asks in a group gets the answer in private, unless he has never written to the bot there, or has blocked it.
 void TelegramBots::Help(const ChatMessage& message, const std::string&, const std::string& text) {
     const auto say = [&](const json::Object& where) {
-        for (const std::string& piece : Split(text)) {
+        for (const std::string& piece : Split(text, kMaxText, Markup::Html)) {
             json::Object body = where;
             body["text"] = piece;
             body["parse_mode"] = "HTML";

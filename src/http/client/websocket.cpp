@@ -197,6 +197,10 @@ struct WebSocket::State {
             stream.set_option(websocket::stream_base::timeout{
                 std::chrono::ceil<std::chrono::seconds>(deadline - Clock::now()), max_silence, true});
             stream.read_message_max(kMaxMessage);
+            // Some gateways compare the word as it stands in most examples.
+            stream.set_option(websocket::stream_base::decorator([](websocket::request_type& request) {
+                request.set(boost::beast::http::field::connection, "Upgrade");
+            }));
             stream.async_handshake(address.authority, address.target, [this](Failure failure) {
                 if (Failed(failure)) return;
                 {

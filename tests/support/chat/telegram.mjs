@@ -195,6 +195,7 @@ export async function playTelegram() {
     getWebhookInfo: (bot) => ({ url: bot.webhook?.url ?? "", pending_update_count: bot.updates.length }),
     getFile(bot, { file_id }) {
       if (!peer.files[file_id]) refuse(400, "Bad Request: wrong file_id or the file is temporarily unavailable");
+      if (peer.files[file_id].length > 20 << 20) refuse(400, "Bad Request: file is too big");
       return { file_id, file_path: `documents/${file_id}.bin` };
     },
   };
@@ -204,6 +205,9 @@ export async function playTelegram() {
       if (!file?.content?.length) refuse(400, "Bad Request: file must be non-empty");
       const max = (kind === "Photo" ? 10 : 50) << 20;
       if (file.content.length > max) refuse(400, `Bad Request: file of size ${file.content.length} bytes is too big`);
+      const isPng = file.content.toString("latin1", 1, 4) === "PNG" && file.content.length >= 24;
+      if (kind === "Photo" && isPng && file.content.readUInt32BE(16) + file.content.readUInt32BE(20) > 10_000)
+        refuse(400, "Bad Request: PHOTO_INVALID_DIMENSIONS");
       return send(bot, `send${kind}`, call);
     };
   peer.methods = methods;

@@ -162,6 +162,7 @@ export async function playWecomAibot() {
   const server = createServer((_, response) => response.writeHead(404).end()).listen(0, "127.0.0.1");
   const sockets = new Set();
   server.on("upgrade", (request, socket) => {
+    if (request.headers.connection !== "Upgrade") return socket.end("HTTP/1.1 400 Bad Request\r\n\r\n");
     sockets.add(socket);
     const connection = accept(request, socket);
     connection.on("message", (text) => take(connection, text));
