@@ -34,4 +34,10 @@ std::string Catalogues::Text(std::string_view language, std::string_view key, st
 
 bool Catalogues::Has(std::string_view language) const { return texts_.find(language) != texts_.end(); }
 
+std::vector<std::string> Catalogues::InAllLanguages(std::string_view key) const {
+    std::vector<std::string> all;
+    for (const auto& [language, texts] : texts_) all.emplace_back(Text(language, key));
+    return all;
+}
+
 }  // namespace config

@@ -3,6 +3,7 @@
 #include <map>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace config {
 
@@ -16,6 +17,7 @@ public:
     // Puts `value` where the text has "%s". Texts never reach a printf-style function.
     std::string Text(std::string_view language, std::string_view key, std::string_view value) const;
     bool Has(std::string_view language) const;
+    std::vector<std::string> InAllLanguages(std::string_view key) const;
 
 private:
     std::map<std::string, std::map<std::string, std::string, std::less<>>, std::less<>> texts_;

@@ -1,5 +1,10 @@
 #include "runs/live/search_text.h"
 
+#include <boost/algorithm/string/replace.hpp>
+
+#include <set>
+
+#include "config/catalogues.h"
 #include "runs/live/document.h"
 
 namespace runs {
@@ -72,6 +77,19 @@ private:
     bool first_ = true;
 };
 
+// What the run's page says of each node that has failed, in any language: people search for what they read there.
+void AddFailures(Words& words, const Run& run) {
+    static const std::vector<std::string> texts = config::Catalogues().InAllLanguages("run.failed_at");
+    constexpr std::size_t kMaxNodes = 3;
+    std::set<int> nodes;
+    for (const Instance& instance : run.Instances()) {
+        if (instance.status != Status::Error || !nodes.insert(instance.node).second) continue;
+        for (const std::string& text : texts)
+            words.Add(boost::replace_first_copy(text, "{name}", run.NodeOf(instance).app->name));
+        if (nodes.size() == kMaxNodes) return;
+    }
+}
+
 }  // namespace
 
 std::string FlattenJsonText(std::string_view text) try {
@@ -87,6 +105,7 @@ std::string ExtractSearchText(const Execution& execution, const Passes* passes) 
     for (const std::string* label :
          {&execution.name, &execution.uid, &execution.status, &execution.executor, &execution.triggerApp})
         words.Add(*label);
+    if (passes) AddFailures(words, passes->OfRun());
     for (const std::string* data : {&execution.triggerData, &execution.workflowOutput})
         if (!data->empty()) words.Add(FlattenJsonText(*data));
     if (!passes) return std::move(words).Take();

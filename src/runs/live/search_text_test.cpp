@@ -37,6 +37,9 @@ TEST(SearchText, BeginsWithTheLabelsAndEndsWithWholeCharacters) {
     EXPECT_EQ(ExtractSearchText(run, &passes),
               "Orders 1 done ada sync-api sent 7 Mail do-nothing ida 2024-05-01 10:00:00 late eve ida");
 
+    with_nodes.At(0).status = Status::Error;
+    EXPECT_NE(ExtractSearchText(run, &passes).find("“Mail” failed"), std::string::npos);
+
     run.name = "";
     run.triggerData = "[\"";
     for (int character = 0; character < 3000; ++character) run.triggerData += "ä";
