@@ -90,6 +90,17 @@ test("a card is its owner's alone, and speaks with its own words", async () => {
   assert.ok(!system().includes("verse"));
 });
 
+test("an agent is told of downloads where the chat has them", async () => {
+  for (const [name, workDir, expected] of [
+    ["Inside", "", true],
+    ["Outside", "/var/tmp", false],
+  ]) {
+    await say(owner, "Make a table", { agentUid: await make(name, { workDir }) });
+    const { text } = models.questions.findLast(({ tools }) => tools.length > 0).messages[0];
+    assert.equal(/The chat downloads it/.test(text), expected, name);
+  }
+});
+
 test("only a person uses an administrator's right to other folders, and no agent", async () => {
   const workDir = "/tmp/elsewhere";
   assert.match(await make("Mine", { workDir }), /^\d+$/);

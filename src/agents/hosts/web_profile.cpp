@@ -19,12 +19,14 @@
 namespace agents {
 namespace {
 
-constexpr std::string_view kChatRules =
+constexpr std::string_view kImageRule =
     "- When you create an image for the user, save it under {{file_storage_path}} and mention its path. The chat "
-    "displays those image files inline.\n"
-    "- When the user shall get another file, save it there, too, and link to it by its whole path: "
-    "[report.csv](<{{file_storage_path}}/report.csv>). The chat downloads it.\n"
-    "- Write formulas as plain text: the chat doesn't display LaTeX.";
+    "displays those image files inline.";
+constexpr std::string_view kFormulaRule = "\n- Write formulas as plain text: the chat doesn't display LaTeX.";
+// Pages download only what lies in the project.
+constexpr std::string_view kFileRule =
+    "\n- When you create another file for the user, save it there, too, and link to it by its whole path: "
+    "[report.csv](<{{file_storage_path}}/report.csv>). The chat downloads it.";
 constexpr std::string_view kKnowledgeIntroduction =
     "These knowledge bases hold pre-indexed documents. When a question may be answered from them, call "
     "search_knowledge with the knowledge base ID.\n\n";
@@ -152,7 +154,9 @@ Profile WebProfiles::BuildNodeProfile(const WebChatConfig& config, const WorkPla
 Profile WebProfiles::BuildWebProfile(const WebChatConfig& config, const WorkPlace& place) {
     Profile profile = BuildNodeProfile(config, place);
     profile.protocol.endSession.clear();
-    profile.protocol.rules = kChatRules;
+    profile.protocol.rules = kImageRule;
+    if (place.isInProject) profile.protocol.rules += kFileRule;
+    profile.protocol.rules += kFormulaRule;
     if (std::string external = services_.mcp.ConfigSection(config); !external.empty())
         profile.sections.push_back({"EXTERNAL MCP CONFIG", std::move(external)});
     profile.sections.push_back({"USER CONTEXT", UserContext(config)});
