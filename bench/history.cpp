@@ -181,7 +181,7 @@ void Look(server::TestServices& services) {
         const auto totals = services.assembly.runs.archive.nodeFigures.GetNodeTotals(kProject, 1);
         return fmt::format("{} nodes", totals.size());
     });
-    Show("latest failures", [&] { return std::to_string(history.GetRecentErrorExecutions(kProject, 10).size()); });
+    Show("latest failures", [&] { return std::to_string(history.GetRecentErrorExecutions(kProject, 0, 10).size()); });
 }
 
 std::int64_t CountOld(server::TestServices& services) {

@@ -45,7 +45,7 @@ storage::Layout Execution::Table() {
 
 storage::Layout ExecutionSummary::Table() {
     return {.table = "execution_summary",
-            .lengths = {{"project", 100}, {"first_start", 64}, {"last_start", 64}},
+            .lengths = {{"project", 100}, {"first_start", 64}, {"last_start", 64}, {"last_end", 64}},
             .indexes = {storage::Unique("execution_summary_uniq", {"project", "workflow_id", "block"}),
                         {"execution_summary_block", {"block", "project"}},
                         {"execution_summary_unsettled", {"workflow_id", "unsettled"}}}};

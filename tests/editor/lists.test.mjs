@@ -3,6 +3,7 @@ import assert from "node:assert/strict";
 import { readFileSync } from "node:fs";
 import { test } from "node:test";
 import { choose, expectGone, expectVisible, pick, rowAction, withEditor } from "./browser.mjs";
+import { until } from "../api/trials.mjs";
 import { api, builder, byHand, calls, chain, fails, tells } from "./busy_project.mjs";
 
 let page;
@@ -303,6 +304,27 @@ test("the overview counts all that runs as running, and leads to it", async () =
   await expectVisible(row(/Patience.*Running/));
   await expectVisible(row(/Half done.*Stopping/));
   assert.equal(await row("Patience").count(), 1);
+
+  await page.goto(`/#/run_overview?workflow=${waits.id}`);
+  await expectVisible(page.getByRole("listitem").filter({ hasText: /^Running\s*1$/ }));
+  await expectVisible(page.getByText(/^Stored runs\s*2$/));
+});
+
+test("whoever switches a workflow off or deletes it may stop its runs, too", async () => {
+  const { id } = await save("Long wait", chain(byHand, ["callback"]));
+  const uids = [await run({ id }, "doing"), await run({ id }, "doing")];
+  const statuses = () => Promise.all(uids.map(async (uid) => (await post("execution/result", { uid })).status));
+  await page.goto("/#/workflow_list?search=Long");
+  await page.getByRole("switch", { name: "Long wait is on" }).press("Space");
+  await button("Switch off").click();
+  await page.getByRole("switch", { checked: false }).waitFor({ state: "attached" });
+  assert.deepEqual(await statuses(), ["doing", "doing"]);
+
+  await rowAction(page, "Long wait", "Delete");
+  await page.getByText("Stop its open runs, too: 2").click();
+  await button("Delete").click();
+  await expectGone(row("Long wait"));
+  await until(async () => (await statuses()).every((status) => status === "stop"), "a run goes on");
 });
 
 test("the day of a run is the one that the browser shows, wherever it is", async () => {

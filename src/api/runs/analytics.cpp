@@ -23,8 +23,9 @@ constexpr std::int64_t kRecentErrors = 10;
 
 struct TrendRequest {
     std::string trendRange;
+    std::int64_t workflowId = 0;  // 0: all of the project
 };
-BOOST_DESCRIBE_STRUCT(TrendRequest, (), (trendRange))
+BOOST_DESCRIBE_STRUCT(TrendRequest, (), (trendRange, workflowId))
 
 struct RecentError {
     std::string workflowName;
@@ -156,7 +157,7 @@ std::string Color(std::int64_t cost, std::int64_t highest) {
 
 void AnalyticsApi::Register(Routes& routes) {
     routes.Post("/workflow/run_overview", Right::Read, [this](const Caller& caller, const TrendRequest& request) {
-        return RunOverview(caller.project, request.trendRange);
+        return RunOverview(caller.project, request.workflowId, request.trendRange);
     });
 
     routes.Post("/workflow/total_list", Right::Read, [this](const Caller& caller, const PickerRequest& request) {
@@ -170,8 +171,8 @@ void AnalyticsApi::Register(Routes& routes) {
     RegisterNodes(routes);
 }
 
-Result AnalyticsApi::RunOverview(const std::string& project, const std::string& trend_range) {
-    const runs::StoredCounts stored = archive_.runCounts.CountStored(project);
+Result AnalyticsApi::RunOverview(const std::string& project, std::int64_t workflow_id, const std::string& trend_range) {
+    const runs::StoredCounts stored = archive_.runCounts.CountStored(project, workflow_id);
     Overview overview{.running = stored.Of(runs::Status::Doing),
                       .completed = stored.Of(runs::Status::Done),
                       .error = stored.Of(runs::Status::Error),
@@ -182,9 +183,10 @@ Result AnalyticsApi::RunOverview(const std::string& project, const std::string& 
                       .avgDuration = SecondsInTenths(stored.AverageTime()),
                       .maxDuration = SecondsInTenths(stored.longest),
                       .trendDates = TrendDates(trend_range)};
-    for (const runs::StoredExecution& run : archive_.history.GetRecentErrorExecutions(project, kRecentErrors))
+    for (const runs::StoredExecution& run :
+         archive_.history.GetRecentErrorExecutions(project, workflow_id, kRecentErrors))
         overview.recentErrors.push_back(Show(run));
-    runs::EndedCounts trend = archive_.runCounts.CountEnded(project, 0, overview.trendDates);
+    runs::EndedCounts trend = archive_.runCounts.CountEnded(project, workflow_id, overview.trendDates);
     overview.trendDone = std::move(trend.done);
     overview.trendError = std::move(trend.error);
     return Ok(overview);

@@ -25,7 +25,7 @@ public:
 private:
     void RegisterDays(Routes& routes);
     void RegisterNodes(Routes& routes);
-    Result RunOverview(const std::string& project, const std::string& trend_range);
+    Result RunOverview(const std::string& project, std::int64_t workflow_id, const std::string& trend_range);
     Result NodeHeat(const Caller& caller, std::int64_t workflow_id);
 
     workflows::Workflows& workflows_;

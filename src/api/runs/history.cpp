@@ -44,6 +44,8 @@ struct RunListRequest : Paging {
     std::vector<std::string> moreStatus;
     std::string startAt;
     std::string endAt;
+    std::string endedFrom;
+    std::string endedTo;
     std::string keyword;
 
     runs::ExecutionFilter Filter(const Caller& caller) const {
@@ -51,13 +53,15 @@ struct RunListRequest : Paging {
                 .status = status.empty() ? "" : status.front(),
                 .with = {.workflowId = workflowId},
                 .period = {LocalText(startAt), LocalText(endAt)},
+                .ended = {LocalText(endedFrom), LocalText(endedTo)},
                 .keyword = keyword,
                 .limit = limit,
                 .offset = offset,
                 .moreStatus = moreStatus};
     }
 };
-BOOST_DESCRIBE_STRUCT(RunListRequest, (Paging), (workflowId, status, moreStatus, startAt, endAt, keyword))
+BOOST_DESCRIBE_STRUCT(RunListRequest, (Paging),
+                      (workflowId, status, moreStatus, startAt, endAt, endedFrom, endedTo, keyword))
 
 struct RunMark {
     std::string uid;

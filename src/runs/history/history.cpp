@@ -59,12 +59,18 @@ accounts::Page<ListedExecution> History::GetExecutionList(ExecutionFilter filter
     return page;
 }
 
-std::vector<StoredExecution> History::GetRecentErrorExecutions(const std::string& project, std::int64_t limit) {
+std::vector<StoredExecution> History::GetRecentErrorExecutions(const std::string& project, std::int64_t workflow_id,
+                                                               std::int64_t limit) {
     using Runs = std::vector<StoredExecution>;
     return Gather<Runs>(databases_, project, [&](Runs& recent, const RunTables& tables) {
-        std::ranges::move(tables.Select<StoredExecution>("where project=? and status=? order by id desc limit ?",
-                                                         project, Text(Status::Error), limit - std::ssize(recent)),
-                          std::back_inserter(recent));
+        const std::int64_t missing = limit - std::ssize(recent);
+        auto found = workflow_id > 0
+                         ? tables.Select<StoredExecution>(
+                               "where project=? and workflow_id=? and status=? order by id desc limit ?", project,
+                               workflow_id, Text(Status::Error), missing)
+                         : tables.Select<StoredExecution>("where project=? and status=? order by id desc limit ?",
+                                                          project, Text(Status::Error), missing);
+        std::ranges::move(found, std::back_inserter(recent));
     });
 }
 

@@ -27,7 +27,9 @@ public:
     // at which it was accepted.
     accounts::Page<ListedExecution> GetExecutionList(ExecutionFilter filter);
 
-    std::vector<StoredExecution> GetRecentErrorExecutions(const std::string& project, std::int64_t limit);
+    // Of one workflow, or of all for 0.
+    std::vector<StoredExecution> GetRecentErrorExecutions(const std::string& project, std::int64_t workflow_id,
+                                                          std::int64_t limit);
 
 private:
     storage::Databases& databases_;

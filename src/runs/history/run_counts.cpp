@@ -10,30 +10,32 @@
 namespace runs {
 namespace {
 
-WhereClause RowsBetween(const std::string& project, std::int64_t first, std::int64_t last,
+WhereClause RowsBetween(const std::string& project, std::int64_t workflow_id, std::int64_t first, std::int64_t last,
                         std::span<const Status> statuses) {
-    WhereClause where = RunsOf(project, 0, statuses);
+    WhereClause where = RunsOf(project, workflow_id, statuses);
     where.Add("id between ? and ?", {first, last});
     return where;
 }
 
 // How many of the block's runs have this row or a later one.
-std::int64_t CountFrom(const RunTables& tables, const std::string& project, const Block& block, std::int64_t row) {
+std::int64_t CountFrom(const RunTables& tables, const std::string& project, std::int64_t workflow_id,
+                       const Block& block, std::int64_t row) {
     if (block.last < row) return 0;
     if (block.first >= row) return Sum(block.counts, kRunStatuses);
     return Numbers(tables.Connection(), "select count(*) from " + tables.Executions(),
-                   RowsBetween(project, row, block.last, kRunStatuses))
+                   RowsBetween(project, workflow_id, row, block.last, kRunStatuses))
         .front();
 }
 
-void AddDurations(StoredCounts& counts, const RunTables& tables, const std::string& project, const Block& block) {
+void AddDurations(StoredCounts& counts, const RunTables& tables, const std::string& project, std::int64_t workflow_id,
+                  const Block& block) {
     const auto add = [&](std::int64_t milliseconds, std::int64_t longest) {
         counts.milliseconds += milliseconds;
         counts.longest = std::max(counts.longest, longest);
     };
     if (block.summary) return add(block.summary->milliseconds, block.summary->longest);
     constexpr Status kDone[] = {Status::Done};
-    const WhereClause where = RowsBetween(project, block.first, block.last, kDone);
+    const WhereClause where = RowsBetween(project, workflow_id, block.first, block.last, kDone);
     const auto rows =
         tables.Connection().Run("select start_at, end_at from " + tables.Executions() + " " + where.sql, where.values);
     while (rows->Next()) {
@@ -55,14 +57,14 @@ std::int64_t StoredCounts::AverageTime() const {
     return done == 0 ? 0 : milliseconds / done;
 }
 
-StoredCounts RunCounts::CountStored(const std::string& project) {
+StoredCounts RunCounts::CountStored(const std::string& project, std::int64_t workflow_id) {
     const base::Time midnight = base::TimeFromText(DateDaysAgo(0) + " 00:00:00");
     return Gather<StoredCounts>(databases_, project, [&](StoredCounts& counts, const RunTables& tables) {
         const std::int64_t first_today = LastRowBefore(tables, midnight) + 1;
-        for (const Block& block : ReadBlocks(tables, project, 0)) {
+        for (const Block& block : ReadBlocks(tables, project, workflow_id)) {
             for (const auto& [status, count] : block.counts) counts.byStatus[status] += count;
-            counts.today += CountFrom(tables, project, block, first_today);
-            AddDurations(counts, tables, project, block);
+            counts.today += CountFrom(tables, project, workflow_id, block, first_today);
+            AddDurations(counts, tables, project, workflow_id, block);
         }
     });
 }

@@ -48,9 +48,9 @@ class RunCounts {
 public:
     RunCounts(storage::Databases& databases, Counters& counters) : databases_(databases), counters_(counters) {}
 
-    StoredCounts CountStored(const std::string& project);
-
-    // Of one workflow, or of all for 0. `dates` follow one another, as GetDateRange gives them.
+    // Both of one workflow, or of all for 0.
+    StoredCounts CountStored(const std::string& project, std::int64_t workflow_id = 0);
+    // `dates` follow one another, as GetDateRange gives them.
     EndedCounts CountEnded(const std::string& project, std::int64_t workflow_id, const std::vector<std::string>& dates);
     // Since the workflow exists.
     StatusCounts CountEverEnded(const std::string& project, std::int64_t workflow_id);

@@ -16,6 +16,11 @@ void ForEachWanted(const ListedExecution& with, Visitor&& visitor) {
     });
 }
 
+bool MayHaveEnded(const ExecutionSummary& block, const accounts::Period& period) {
+    return (period.to.empty() || block.firstStart <= period.to) &&
+           (block.lastEnd.empty() || block.lastEnd >= period.from);
+}
+
 }  // namespace
 
 bool ExecutionFilter::Takes(Status one) const {
@@ -25,7 +30,8 @@ bool ExecutionFilter::Takes(Status one) const {
 bool ExecutionFilter::Takes(const ListedExecution& run) const {
     bool has_all = true;
     ForEachWanted(with, [&](auto column, const auto& value) { has_all = has_all && run.*column.pointer == value; });
-    return has_all && Takes(ToStatus(run.status)) && period.Has(base::TimeText(run.startAt));
+    return has_all && Takes(ToStatus(run.status)) && period.Has(base::TimeText(run.startAt)) &&
+           (ended.IsEndless() || (run.endAt != base::Time{} && ended.Has(base::TimeText(run.endAt))));
 }
 
 bool ExecutionFilter::IsSummarized() const {
@@ -57,6 +63,7 @@ std::int64_t Selection::Count() const {
 
 // Looks at rows only where the block's summary can't tell.
 std::int64_t Selection::Count(const Block& block) const {
+    if (block.summary && !MayHaveEnded(*block.summary, filter_.ended)) return 0;
     const accounts::Period& period = filter_.period;
     const std::int64_t all = Sum(block.counts, statuses_);
     const bool tells = filter_.IsSummarized();
@@ -94,6 +101,8 @@ WhereClause Selection::Between(std::int64_t first, std::int64_t last, std::span<
     });
     if (!filter_.period.from.empty()) where.Add("start_at>=?", {filter_.period.from});
     if (!filter_.period.to.empty()) where.Add("start_at<=?", {filter_.period.to});
+    if (!filter_.ended.IsEndless()) where.Add("end_at<>'' and end_at>=?", {filter_.ended.from});
+    if (!filter_.ended.to.empty()) where.Add("end_at<=?", {filter_.ended.to});
     return where;
 }
 

@@ -19,6 +19,7 @@ struct ExecutionFilter {
     std::string status;
     ListedExecution with;     // a run must have the same value in each column that has one here
     accounts::Period period;  // in which they began
+    accounts::Period ended;   // in which they ended; open ones pass only if it is endless
     std::string keyword;      // words of the search text; the last one may be a prefix
     std::int64_t limit = 0;
     std::int64_t offset = 0;

@@ -58,13 +58,15 @@ Block CountBlock(const RunTables& tables, const std::string& project, std::int64
     return block;
 }
 
-void Add(ExecutionSummary& summary, Status status, const std::string& start, std::int64_t milliseconds) {
+void Add(ExecutionSummary& summary, Status status, const std::string& start, const std::string& end,
+         std::int64_t milliseconds) {
     if (!IsFinal(status)) {
         ++summary.unsettled;
         return;
     }
     if (summary.done + summary.error + summary.stop == 0 || start < summary.firstStart) summary.firstStart = start;
     if (start > summary.lastStart) summary.lastStart = start;
+    if (end > summary.lastEnd) summary.lastEnd = end;
     ++(status == Status::Done ? summary.done : status == Status::Error ? summary.error : summary.stop);
     if (status != Status::Done) return;
     summary.milliseconds += milliseconds;
@@ -91,9 +93,11 @@ bool SumUp(storage::Database& database, Week week, std::int64_t block) {
         for (; rows->Next(); ++read) {
             const Status status = ToStatus(rows->Text(2));
             const std::string start = rows->Text(3);
+            const std::string end = rows->Text(4);
             const std::int64_t milliseconds = Duration(rows->Time(3), rows->Time(4)).count();
-            Add(summaries[{rows->Text(0), 0}], status, start, milliseconds);
-            if (rows->Integer(1) > 0) Add(summaries[{rows->Text(0), rows->Integer(1)}], status, start, milliseconds);
+            Add(summaries[{rows->Text(0), 0}], status, start, end, milliseconds);
+            if (rows->Integer(1) > 0)
+                Add(summaries[{rows->Text(0), rows->Integer(1)}], status, start, end, milliseconds);
         }
         return read;
     });
@@ -131,9 +135,9 @@ std::set<std::int64_t> ChangedBlocks(const RunTables& tables) {
 }
 
 // Those that an old version wrote.
-std::set<std::int64_t> BlocksWithoutNodes(const RunTables& tables) {
+std::set<std::int64_t> OldBlocks(const RunTables& tables) {
     const auto blocks = tables.Connection().List<std::int64_t>("select distinct block from " + tables.Summaries() +
-                                                               " where workflow_id=0 and nodes=''");
+                                                               " where workflow_id=0 and (nodes='' or last_end='')");
     return {blocks.begin(), blocks.end()};
 }
 
@@ -150,7 +154,7 @@ void SummariseWeek(storage::Database& database, Week week, const std::stop_token
             if (!stop.stop_requested()) SumUp(database, week, block);
     };
     if (stale != Stale::Leave) renew(read(ChangedBlocks));
-    if (stale == Stale::RenewOld) renew(read(BlocksWithoutNodes));
+    if (stale == Stale::RenewOld) renew(read(OldBlocks));
 } catch (const storage::NoSuchTable&) {
     if (week.IsBase()) throw;
 }

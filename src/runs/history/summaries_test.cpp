@@ -103,6 +103,7 @@ protected:
                 (filter.with.workflowId == 0 || run.workflowId == filter.with.workflowId) &&
                 (filter.with.mode.empty() || run.mode == filter.with.mode) && run.startAt >= filter.period.from &&
                 (filter.period.to.empty() || run.startAt <= filter.period.to) &&
+                (filter.ended.IsEndless() || (!run.endAt.empty() && filter.ended.Has(run.endAt))) &&
                 run.searchText.find(filter.keyword) != std::string::npos)
                 uids.push_back(std::to_string(run.id));
         return uids;
@@ -167,6 +168,7 @@ protected:
                                    status,
                                    {.workflowId = workflow, .mode = mode},
                                    period,
+                                   Below(2) == 0 ? period : accounts::Period(),
                                    "",
                                    1 + Below(150),
                                    Below(2) * Below(60)});

@@ -21,6 +21,7 @@ struct ExecutionSummary {
     std::int64_t stop = 0;
     std::string firstStart;  // of those that had ended
     std::string lastStart;
+    std::string lastEnd;            // "" in rows of old versions
     std::int64_t milliseconds = 0;  // what those that are "done" took together, and the slowest of them
     std::int64_t longest = 0;
     std::string nodes;  // TotalsByNode of the runs that had ended, as JSON; "" in rows of old versions
@@ -28,7 +29,7 @@ struct ExecutionSummary {
     static storage::Layout Table();
 };
 BOOST_DESCRIBE_STRUCT(ExecutionSummary, (),
-                      (id, project, workflowId, block, unsettled, done, error, stop, firstStart, lastStart,
+                      (id, project, workflowId, block, unsettled, done, error, stop, firstStart, lastStart, lastEnd,
                        milliseconds, longest, nodes))
 
 }  // namespace runs

@@ -107,7 +107,7 @@ TEST_P(WeeklyTablesTest, ListsAndFiguresSpanTwoWeeksAndTheBaseTable) {
     };
     for (const auto& [filter, names] : cases) EXPECT_EQ(Names(filter), names);
 
-    const auto errors = History(*databases_).GetRecentErrorExecutions("p", 2);
+    const auto errors = History(*databases_).GetRecentErrorExecutions("p", 0, 2);
     ASSERT_EQ(errors.size(), 2U);
     EXPECT_EQ(errors[0].name + errors[1].name, "gd");
 

@@ -7,7 +7,7 @@ export interface StatusCount {
   count: number;
 }
 
-// The stored runs of the project. What each figure counts is decided in src/runs/history/run_counts.h.
+// The stored runs of the project, or of one workflow. What each figure counts is decided in src/runs/history/run_counts.h.
 export interface Overview {
   total: number;
   today: number;
@@ -17,7 +17,7 @@ export interface Overview {
   averageTime?: number; // in milliseconds, 0 for less than a tenth of a second
 }
 
-export async function fetchOverview(): Promise<Overview> {
+export async function fetchOverview(workflowId: number): Promise<Overview> {
   interface Answer {
     completed: number;
     error: number;
@@ -28,10 +28,10 @@ export async function fetchOverview(): Promise<Overview> {
     avgDuration: number;
   }
   const [answer, stopped, running] = await Promise.all([
-    read<Answer>("workflow/run_overview"),
+    read<Answer>("workflow/run_overview", { body: { workflowId } }),
     // The answer doesn't have these two, so they are as long as their lists.
-    countExecutions("stop"),
-    countExecutions("doing"),
+    countExecutions("stop", workflowId),
+    countExecutions("doing", workflowId),
   ]);
   const { completed, error } = answer;
   return {
