@@ -139,6 +139,36 @@ for (const [what, fail] of Object.entries({
     assert.equal(bot.sent.length, 0, "something is said again");
   });
 
+const question = (more) => () => {
+  const ask = write("Which size?")();
+  return { ...ask, parameters: { ...ask.parameters, wait_for_reply: true, ...more }, connections: ["out"] };
+};
+
+test("who answers too late hears so once Telegram recovers", async () => {
+  const late = question({ timeout: 1, timeout_reply: "Too late" });
+  const { token, bot, workflow } = await offer(late, say("out", "{{say.output.0.isTimeout}}"));
+  await telegram.write(token, "/go");
+  assert.equal((await telegram.answer(token)).text, "Which size?");
+  bot.fail.push(...away);
+  assert.equal((await telegram.answer(token)).text, "Too late");
+  assert.equal((await endOf(workflow)).output, "true");
+  assert.equal(bot.sent.length, 0);
+});
+
+test("nobody answers a node's question that hasn't arrived", async () => {
+  const { token, bot, workflow } = await offer(question(), say("out", "{{say.output.0.reply}}"));
+  bot.fail.push(...away);
+  await telegram.write(token, "/go");
+  await until(() => !bot.fail.length, "nobody asks");
+  await pause(200);
+  await telegram.write(token, "Is anybody there?");
+  assert.match((await telegram.answer(token)).text, /Invalid Command/);
+  assert.equal((await telegram.answer(token)).text, "Which size?");
+  await telegram.write(token, "small");
+  assert.equal((await endOf(workflow)).output, "small");
+  assert.equal(bot.sent.length, 0);
+});
+
 test("nobody who may have read a node's message hears that it has failed", async () => {
   const { token, bot, workflow } = await offer(write("Your order is booked"));
   bot.fail.push("silent");

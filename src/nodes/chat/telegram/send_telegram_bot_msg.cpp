@@ -86,7 +86,7 @@ public:
         if (Settings().Text("chatid_type") == "Message" && !origin_)
             return Fail("Invalid UpdateID", base::Because("no_chat").At("chatid_type"));
         if (!waits_) return Done(Send());
-        if (TimedOut()) return SayTooLate();
+        if (const auto is_over = Kept("isTimeout"); TimedOut() || (is_over && is_over->as_bool())) return SayTooLate();
         if (Kept("result")) return Wait(*Instance().output);  // the message is out
 
         const runs::InstanceKey key = Key();
@@ -100,9 +100,10 @@ public:
                                             .token = Token()};
         const auto turn = chat_.replies.TurnOf(row);
         // The node before it signals its turn, unless its project lies in another database.
-        if (turn == chat::AwaitedReplies::Turn::Later) return Wait().AgainAt(base::Now() + kLookAgain);
+        const json::Value unsent = Instance().output.value_or(nullptr);
+        if (turn == chat::AwaitedReplies::Turn::Later) return Wait(unsent).AgainAt(base::Now() + kLookAgain);
         if (turn == chat::AwaitedReplies::Turn::NotStored)
-            return Wait().Writing([&replies = chat_.replies, row](storage::Connection& connection) {
+            return Wait(unsent).Writing([&replies = chat_.replies, row](storage::Connection& connection) {
                 replies.AddWaitForReplyAppInst(connection, row);
             });
         json::Value output = Send();
@@ -111,8 +112,8 @@ public:
         throw;
     } catch (const base::Error& error) {
         Error(error.what());
-        engine::Outcome outcome = Unsent(error, chat_.runChats, chat_id_);
-        return outcome.kind == engine::Outcome::Kind::Waits ? outcome : std::move(outcome).Writing(Forget());
+        // Nobody answers a question that hasn't arrived.
+        return Unsent(error, chat_.runChats, chat_id_).Writing(Forget());
     }
 
     static void Cancelled(storage::Connection& connection, const runs::InstanceKey& key, runs::CancelReason) {
@@ -228,13 +229,16 @@ private:
     }
 
     engine::Outcome SayTooLate() {
+        const json::Value output = json::ToValue(RespData{.reply = "", .isTimeout = true});
         if (const std::string text = Settings().Text("timeout_reply"); !text.empty()) try {
                 telegram_.CallWithMarkup(bot_.accessToken, "sendMessage",
                                          {{"chat_id", chat_id_}, {"text", text}, {"parse_mode", "HTML"}}, StopToken());
             } catch (const base::Error& error) {
+                engine::Outcome outcome = Unsent(error, chat_.runChats, chat_id_, output.as_object());
+                if (outcome.kind == engine::Outcome::Kind::Waits) return outcome;
                 Warn(std::string("the text after the time-out can't be sent: ") + error.what());
             }
-        return Done(json::ToValue(RespData{.reply = "", .isTimeout = true})).Writing(Forget());
+        return Done(output).Writing(Forget());
     }
 
     chat::Bundle& chat_;
