@@ -192,11 +192,15 @@ test("without a robot code an agent reads texts only", async () => {
   await offer(owner, "/", { cred: client }, node("work", "quenrift-agent", agent));
   await dingtalk.write("texts", { msgtype: "picture", content: { downloadCode: "a" } });
   assert.match((await dingtalk.answer("texts")).text, /RobotCode not configured/);
-  // A voice note asks no agent, and somebody who only mentions the robot does.
+  // A voice note asks no agent, and neither does somebody who only mentions the robot.
   await dingtalk.write("texts", { msgtype: "audio", content: {} });
   assert.match((await dingtalk.answer("texts")).text, /can’t listen/);
-  await dingtalk.write("texts", { text: { content: " " } });
-  assert.match((await dingtalk.answer("texts")).text, /^You said:/);
+  const model = await addApp(owner, "model");
+  await offer(owner, "/", { cred: model }, node("work", "llm", agent));
+  for (const bot of ["texts", "model"]) {
+    await dingtalk.write(bot, { text: { content: " " } });
+    assert.match((await dingtalk.answer(bot)).text, /Write to me what you need/);
+  }
 });
 
 test("each project's bot starts its own workflows", async () => {

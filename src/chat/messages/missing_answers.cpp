@@ -78,10 +78,11 @@ void MissingAnswers::Closed(runs::Run& run) {
     const ChatMessage& message = origin->message;
     // Behind a sticker, or the news that somebody has joined a group or opened the chat, nobody waits.
     if (message.saysNothing) return;
-    const bool is_unread = origin->platform.HasCommands() && message.IsUnread() && was_silent;
+    const std::string_view unasked =
+        origin->platform.HasCommands() && was_silent ? RunChats::NoticeToNoWords(run, message) : "";
     // In groups, others may be meant, and a model may keep silent on purpose.
-    if (message.chat.isGroup && (is_unread ? !message.wantsAnswer : !has_failed)) return;
-    if (is_unread) notice = message.unread;
+    if (message.chat.isGroup && (unasked.empty() ? !has_failed : !message.wantsAnswer)) return;
+    if (!unasked.empty()) notice = unasked;
     else if (!has_failed) notice = "notice_agent_failed";
     if (!chats_.HasAnswered(run)) Tell(run, notice);
 }

@@ -6,9 +6,11 @@
 
 #include "agents/places/chat_folders.h"
 #include "base/log/log.h"
+#include "base/text/values.h"
 #include "chat/bots/bots.h"
 #include "chat/bots/called_runs.h"
 #include "chat/bots/chat_texts.h"
+#include "chat/commands/built_in_answers.h"
 #include "chat/messages/message_log.h"
 #include "chat/official_accounts/official_account_message.h"
 #include "engine/node.h"
@@ -142,13 +144,20 @@ std::unique_ptr<agents::BotChat> RunChats::Of(const runs::Run& run, const std::s
     return origin && origin->platform.HasCommands() ? origin->platform.Talk(origin->message, stop) : nullptr;
 }
 
+std::string_view RunChats::NoticeToNoWords(const runs::Run& run, const ChatMessage& message) {
+    if (message.IsUnread()) return message.unread;
+    const bool only_mentions = base::Trim(message.Words()).empty() && FilesAtStartOf(run).empty();
+    return only_mentions ? kGreeting : "";
+}
+
 std::optional<std::string> RunChats::AnswerToNoWords(const runs::Run& run) {
     std::string_view unread;
     if (const std::optional<Origin> origin = OriginOf(run)) {
         const ChatMessage& message = origin->message;
         if (message.saysNothing) return "";
         // Where words start workflows, the bot itself tells what it can't take (MissingAnswers).
-        if (origin->platform.HasCommands()) return message.IsUnread() ? std::optional<std::string>("") : std::nullopt;
+        if (origin->platform.HasCommands())
+            return NoticeToNoWords(run, message).empty() ? std::nullopt : std::optional<std::string>("");
         unread = message.unread;
     } else if (run.link) {
         const runs::RunPtr caller = runs_.Reader().Load(run.Record().project, run.link->pUid);

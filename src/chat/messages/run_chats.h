@@ -41,6 +41,9 @@ public:
     std::optional<std::string> AnswerToNoWords(const runs::Run& run) override;
     // Whether nobody has asked anything, as by a sticker: an agent's answer to that is empty, and nothing is sent.
     bool AsksNothing(const runs::Run& run) { return AnswerToNoWords(run) == ""; }
+    // The key of what a bot with commands tells whoever has started the run without asking anything: that it can't take
+    // this, or that he may write where he has only mentioned it. "" for all others.
+    static std::string_view NoticeToNoWords(const runs::Run& run, const ChatMessage& message);
     std::vector<std::string> FilesOf(const runs::Run& run) override;
     // Those that came with the message that has started this run itself, whether or not its bot is still there.
     static std::vector<std::string> FilesAtStartOf(const runs::Run& run);

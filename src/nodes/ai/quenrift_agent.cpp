@@ -124,7 +124,7 @@ private:
             if (const auto answer = memory_.AnswerToNoWords())
                 return Done(json::ToValue(AgentOutput{.content = *answer, .runId = Execution().Uid()}));
         question.content = WithSentFiles(config, question.content);
-        // Whoever only mentions a bot in a chat does ask its agent.
+        // A command without anything behind it does ask the agent of a chat.
         if (!chat_ && question.content.empty() && question.images.empty())
             return Fail("input is required", base::Because("empty").At("input"));
         const agents::RunResult result =
