@@ -65,6 +65,8 @@ test("a person finds runs by status, workflow and word, and starts one again", a
   assert.deepEqual(await names({ endAt: "2001-02-03" }), []);
   await until(async () => (await list({ keyword: "croiss" })).total === 1);
   await until(async () => (await list({ keyword: "no bread" })).total === 1);
+  const { apps } = await owner.post("/v1/execution/get", { uid: (await list({ keyword: "no bread" })).list[0].uid });
+  assert.equal((await list({ keyword: `“${apps.at(-1).name}” failed` })).total, 1);
 
   const { uid } = await owner.post("/v1/job/retry", { uid: first });
   assert.equal(await ended(uid), "done");
@@ -72,7 +74,8 @@ test("a person finds runs by status, workflow and word, and starts one again", a
   assert.deepEqual([page.workflowId, page.total, page.list.length], [bakery, 2, 1]);
   const { startAt, endAt, cost, ...shown } = page.list[0];
   const labels = { workflowId: bakery, uid, name: "Bakery", status: "done", enabled: false, mode: "trigger" };
-  assert.deepEqual(shown, { ...labels, executor: "quenrift", engine: "standard", agentTraceCount: 0 });
+  const repeats = { repeats: first, repeatedBy: "" };
+  assert.deepEqual(shown, { ...labels, executor: "quenrift", engine: "standard", agentTraceCount: 0, ...repeats });
   assert.equal(cost, `${new Date(endAt) - new Date(startAt)}(ms)`);
   const opened = await owner.post("/v1/execution/get", { uid });
   assert.deepEqual([opened.startAt, opened.endAt], [startAt, endAt]);
