@@ -286,7 +286,7 @@ test("what is typed while a save is under way stays, and isn't called saved", as
   }
 });
 
-test("a task, a credential and a form whose answer was lost aren't made twice", async () => {
+test("a task, a credential, a table, a project and a form whose answer was lost aren't made twice", async () => {
   const lose = (path) =>
     page.route(
       `**/v1/${path}`,
@@ -323,6 +323,28 @@ test("a task, a credential and a form whose answer was lost aren't made twice", 
   await press(dialog, "Create");
   await expectGone(dialog);
   assert.equal(await count(things.credential.all), 1);
+
+  // An older one of the same name has nothing to do with it.
+  const { uid } = await others.post("/v1/data_table/create", { name: "Once", columns: [] });
+  await others.post("/v1/data_table/add_row", { uid, data: {} });
+  await others.post("/v1/project/create", { name: "Once" });
+  const named = async (path) => (await others.post(path, { limit: 10 })).list.map(({ name }) => name);
+  for (const { address, create, path, list } of [
+    { address: "data_table_list", create: "New table", path: "data_table/create", list: "/v1/data_table/list" },
+    { address: "project_list", create: "New project", path: "project/create", list: "/v1/project/list" },
+  ]) {
+    await page.goto(`/#/${address}`);
+    await page.getByRole("button", { name: create }).first().click();
+    await dialog.getByLabel("Name", { exact: true }).first().fill("Once");
+    await lose(path);
+    await press(dialog, "Create");
+    await expectVisible(unreachable);
+    await dialog.getByLabel("Name", { exact: true }).first().fill("Only once");
+    await press(dialog, "Create");
+    await expectGone(dialog);
+    const names = (await named(list)).filter((name) => name.endsWith("nce"));
+    assert.deepEqual(names.sort(), ["Once", "Only once"]);
+  }
 
   await page.goto("/#/editor");
   await page.getByLabel("Title of the form").fill("Once");

@@ -35,6 +35,23 @@ export const createProject = async (name: string) =>
 export const renameProject = (uuid: string, name: string) =>
   call("project/modify_name", { body: { uuid, name }, project });
 
+// "known" are those that were there before this person began to make another one.
+export const projectThings = (known: Project[] = []) => {
+  const fetchProject = async (uuid: string) => (await listProjects()).find((each) => each.uuid === uuid)!;
+  return {
+    fetch: async (uuid: string) => ({ ...(await fetchProject(uuid)), currentVersion: "" }),
+    change: async (uuid: string, { name }: Pick<Project, "name">) => {
+      await renameProject(uuid, name);
+      return { currentVersion: "" };
+    },
+    create: ({ name }: Pick<Project, "name">) => createProject(name),
+    search: async () => {
+      const others = new Set(known.map(({ uuid }) => uuid));
+      return (await listProjects()).map(({ uuid }) => uuid).filter((uuid) => !others.has(uuid));
+    },
+  };
+};
+
 export const removeMember = (uuid: string, member: string) =>
   call("project/delete_member", { body: { uuid, member }, project });
 

@@ -51,6 +51,26 @@ export const listDataTables = (query: Query) => ask<Page<DataTable>>("list", que
 export const fetchDataTable = (uid: string, project?: string) => ask<DataTable>("get", { uid }, project);
 export const createDataTable = async (name: string, columns: Column[]) =>
   (await change<{ uid: string }>("create", { name, columns })).uid;
+type NewTable = Pick<DataTable, "name" | "columns">;
+const isIn = (columns: Column[], { name, type, unique }: Column) =>
+  columns.some((column) => column.name === name && column.type === type && column.unique === unique);
+export const tableThings = {
+  fetch: async (uid: string) => ({ ...(await fetchDataTable(uid)), currentVersion: "" }),
+  change: async (uid: string, { name, columns }: NewTable) => {
+    const stored = await fetchDataTable(uid);
+    for (const column of stored.columns) if (!isIn(columns, column)) await deleteColumn(uid, column.name);
+    for (const column of columns) if (!isIn(stored.columns, column)) await addColumn(uid, column);
+    if (name !== stored.name) await renameDataTable(uid, name);
+    return { currentVersion: "" };
+  },
+  create: ({ name, columns }: NewTable) => createDataTable(name, columns),
+  // One with rows is older.
+  search: async ({ name }: NewTable) => {
+    const { list } = await listDataTables({ keyword: name, limit: 10, offset: 0 });
+    const counts = await Promise.all((list ?? []).map(({ uid }) => countRows(uid)));
+    return (list ?? []).filter((_, at) => counts[at] === 0).map(({ uid }) => uid);
+  },
+};
 export const renameDataTable = (uid: string, name: string) => change("rename", { uid, name });
 export const deleteDataTable = (uid: string) => change("delete", { uid });
 
