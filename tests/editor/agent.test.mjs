@@ -361,7 +361,8 @@ test("an agent offers only what it can do", async () => {
   const window = await browser.administrator();
   await window.goto(`/#/agent?agent=${uid}`);
   await expectVisible(window.getByText("What should Reader do?"));
-  assert.deepEqual(await window.locator(".welcome button").allInnerTexts(), ["Which files are in this project?"]);
+  const offers = await window.locator(".welcome :is(p, button)").allInnerTexts();
+  assert.deepEqual(offers, ["Which files are in this project?"]);
   await window.context().close();
 });
 
