@@ -31,6 +31,7 @@ const kinds = {
   telegram: "telegram-bot-trigger",
   clock: "crontab",
   message: "send-telegram-bot-msg",
+  aibot: "send-wecom-aibot-msg",
   output: "workflow-output",
 };
 
@@ -221,8 +222,10 @@ test("a message to nobody is found, and an answer that whoever wrote to a bot ne
     ["customer > output", [[], ["output"]]],
 
     ["clock > message", [[], []], { message: { chatid_type: "ChatId", chat_id: "42" } }],
-    // A bot's workflow may call it.
-    ["begin > message", [[], []]],
+    // Another workflow may call it, but only WeCom's AI bot answers the message that such a call passes on.
+    ["begin > message", [["message"], []]],
+    ["begin > aibot", [[], []]],
+    ["clock > aibot", [["aibot"], []]],
     ["telegram > message, message > output", [[], []]],
     ["telegram > agent, agent > output", [[], []]],
     ["clock > output", [[], []]],

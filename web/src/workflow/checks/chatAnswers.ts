@@ -37,14 +37,18 @@ export function repeatedAnswers(workflow: Workflow): Map<string, Node> {
   );
 }
 
+// The only answer that finds its message in what a call brings along, from an agent or another workflow.
+const answersCalls = "send-wecom-aibot-msg";
+
 // The nodes that answer a message where none begins the run.
 export function repliesToNobody(workflow: Workflow): Node[] {
   const start = liveStart(workflow);
-  // A call brings the message along, from an agent or another workflow.
-  if (!start || start.template === "start-trigger" || workflow.agentEnabled) return [];
+  if (!start) return [];
+  const isCalled = start.template === "start-trigger" || workflow.agentEnabled;
   return workflow.apps.filter((node) => {
     const sender = findType(node.template)?.repliesTo;
-    return sender && sender !== start.template && !node.isIgnore && !hasOwnChat(node);
+    const mayFindOne = sender === start.template || (isCalled && node.template === answersCalls);
+    return sender && !mayFindOne && !node.isIgnore && !hasOwnChat(node);
   });
 }
 
