@@ -55,6 +55,8 @@ std::vector<Question> FindQuestionsFor(storage::Connection& connection, const Pe
 void AbsentPeople::Report() {
     accounts::OnEach(databases_, [&](storage::Database& database) {
         for (const Person& person : database.Read(FindAsked)) {
+            // What a deleted account is asked gets withdrawn, so nothing waits for it.
+            if (!accounts_.users.GetUser(person.user)) continue;
             if (accounts_.users.GetUserToAsk(person.project, person.user)) continue;
             const auto questions =
                 database.Read([&](storage::Connection& connection) { return FindQuestionsFor(connection, person); });

@@ -165,6 +165,9 @@ test("a deleted account is no longer asked, and its name brings nobody its tasks
   const run = await ida.post("/v1/execution/get", { uid });
   const { reason } = run.apps.find(({ instId }) => instId === "ask").runtime;
   assert.deepEqual([reason.code, reason.setting, reason.values], ["no_account", "members", { name: "cem" }]);
+  // Nobody is told that the run waits for the account.
+  const { list: notices } = await ida.post("/v1/message/list", {});
+  assert.ok(!notices.some(({ title }) => title === "cem can’t answer"));
   assert.deepEqual(await tasksOf(await colleague(server, admin, "cem")), []);
   assert.deepEqual(
     (await tasksOf(bob)).filter(({ name }) => name === "Sofas"),
