@@ -268,5 +268,5 @@ test("a document that can't run is refused in the caller's words", async () => {
   );
   assert.deepEqual(error, { code: "requestError.invalidParams", message: "[APP]:x[nonsense] is invalid" });
   assert.equal((await owner.post("/v1/workflow/test", "null")).error.message, "name field is required");
-  assert.equal((await owner.post("/v1/workflow/test", "{")).error.message, "Invalid parameters");
+  assert.match((await owner.post("/v1/workflow/test", "{")).error.message, /^Invalid parameters: ./);
 });

@@ -34,7 +34,7 @@ struct RunSignal {
     static constexpr std::string_view kAnswer = "answer";  // the same, and `data` is what it waited for
     static constexpr std::string_view kPause = "pause";
     static constexpr std::string_view kResume = "resume";
-    static constexpr std::string_view kStop = "stop";      // for the reason in `data`, if there is one
+    static constexpr std::string_view kStop = "stop";    // for the reason in `data`, if there is one
     static constexpr std::string_view kAbort = "abort";  // the run ends as failed, for the reason in `data`
 
     // Why a run is stopped for which its caller has waited for too long. People hear of it as of a failure.
