@@ -2,27 +2,29 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { administrator, colleague, query } from "../api/people.mjs";
-import { expectGone, expectVisible, signIn, withEditor } from "./browser.mjs";
+import { expectGone, expectVisible, rowAction, signIn, withEditor } from "./browser.mjs";
 import { card, isSaved, openMenu, start, step, workflowsOf } from "./drawing.mjs";
 import { runTest } from "./panels.mjs";
 
 let server;
+let browser;
 let admin;
+let bob;
 let page;
 let workflows;
 // The same project, as a colleague changes it.
 let theirs;
 
 withEditor(async (given) => {
-  server = given.server;
+  ({ server, browser } = given);
   admin = await administrator(server);
   workflows = workflowsOf(admin);
-  const bob = await colleague(server, admin, "bob");
+  bob = await colleague(server, admin, "bob");
   const [{ uuid }] = (await admin.post("/v1/project/list")).list;
   query(server, `insert into project_member (project_uuid, member, permission) values ('${uuid}', 'bob', 'write')`);
   bob.headers.Project = uuid;
   theirs = workflowsOf(bob);
-  page = await given.browser.administrator();
+  page = await browser.administrator();
   page.on("dialog", (question) => question.accept());
 });
 
@@ -369,4 +371,49 @@ test("whoever renames a tool hears which agents had it", async () => {
   await admin.post("/v1/agent/create", { name: "Maid", mcpTools: [[mcpTools[0].id]] });
   const { lostTools } = await workflows.post("version/rollback", { workflowId: id, version: 1 });
   assert.deepEqual(lostTools, [{ name: "brew_tea", agents: ["Maid"] }]);
+});
+
+test("whoever deletes a workflow from the list hears that a colleague has switched it on", async () => {
+  const id = await workflows.open(page, waiting(1), { name: "Busy" });
+  await page.goto("/#/workflow_list");
+  await expectVisible(page.getByRole("row", { name: /Busy/ }));
+  await theirs.post("enabled", { id, enabled: true });
+  await rowAction(page, "Busy", "Delete");
+  const question = page.getByRole("dialog", { name: /Busy/ });
+  await expectVisible(question.getByText("This workflow is on"));
+  await question.getByRole("button", { name: "Cancel" }).click();
+  assert.equal((await workflows.stored(id)).name, "Busy");
+});
+
+test("whoever was removed from a project saves unsaved changes as a new workflow of the personal one", async () => {
+  const { id } = await workflows.post("create", { name: "Shared", desc: "", engine: "standard", apps: waiting(1) });
+  const [name, value] = bob.cookie.split("=");
+  const his = await browser.person();
+  await his.context().addCookies([{ name, value, url: server.url }]);
+  await his.goto(`/#/workflow/${id}`);
+  await nameField(his).fill("Bob's own");
+  await his.waitForFunction(() => JSON.stringify(localStorage).includes("Bob's own"));
+  await admin.post("/v1/project/delete_member", { uuid: bob.headers.Project, member: "bob" });
+  await his.reload();
+  await expectVisible(his.getByText("You can’t open this workflow any more. Here is what you had written"));
+  const save = () => his.getByRole("button", { name: "Save", exact: true }).click();
+  const loseAnswer = async (route) => {
+    await route.fetch();
+    await route.abort();
+  };
+  await his.route("**/v1/workflow/create", loseAnswer, { times: 1 });
+  await save();
+  await expectVisible(his.getByText("The server can’t be reached"));
+  await save();
+  await his.waitForURL(({ hash }) => hash !== `#/workflow/${id}`);
+  await isSaved(his);
+  bob.headers.Project = bob.project;
+  const { list } = await workflowsOf(bob).post("list", { limit: 10, offset: 0 });
+  assert.deepEqual(
+    list.map((row) => row.name),
+    ["Bob's own"],
+  );
+  assert.equal((await workflows.stored(id)).name, "Shared");
+  await his.goto(`/#/workflow/${id}`);
+  await expectVisible(his.getByText("You don’t have the right to do this."));
 });

@@ -79,13 +79,13 @@ export function recallUnsaved(name: string): string | null {
 export const isLeft = (name: string) => recallUnsaved(name) !== null;
 
 // The latest name, of those that begin like this, under which a closed window has left something, or this one before it was
-// loaded again. Without locks nobody knows which other windows are closed.
-export function leftUnder(beginning: string): string | undefined {
+// loaded again. Without locks nobody knows which other windows are closed. Only a name that "suits" counts.
+export function leftUnder(beginning: string, suits = (_name: string) => true): string | undefined {
   const nameOf = (key: string) => key.slice(0, key.lastIndexOf("."));
   const timeOf = (key: string) => Number(key.slice(key.lastIndexOf(".") + 1));
   const isFree = (key: string) =>
     recall(nameOf(key), "sessionStorage") === key || (locks !== undefined && !locked.has(key));
-  const keys = storedNames().filter((key) => key.startsWith(beginning) && isFree(key));
+  const keys = storedNames().filter((key) => key.startsWith(beginning) && suits(nameOf(key)) && isFree(key));
   const latest = keys.sort((a, b) => timeOf(a) - timeOf(b)).at(-1);
   return latest && nameOf(latest);
 }

@@ -1,6 +1,6 @@
 import { ref, watch, type Ref } from "vue";
-import { session } from "../../session/session";
-import { forgetUnsaved } from "../../state/unsaved";
+import { chooseProject, ownProject, session } from "../../session/session";
+import { forgetUnsaved, leftUnder, recallUnsaved, rememberUnsaved } from "../../state/unsaved";
 import { useKept } from "../../state/useKept";
 import { isSame } from "../../workflow/changes/difference";
 import type { Workflow } from "../../workflow/document";
@@ -10,6 +10,26 @@ import type { Editor } from "../state/useEditor";
 export function draftNames() {
   const owner = `${session.me?.user}.${session.project}`;
   return (id: number) => `draft.${owner}.${id || "new"}`;
+}
+
+// Whoever was removed from a project takes unsaved changes to its workflow along, into the personal one. False when there
+// are none.
+export function takeAlong(id: number): boolean {
+  const beginning = `draft.${session.me?.user}.`;
+  // People's names may hold dots, so somebody else's may begin with all of this one.
+  const suits = (name: string) => {
+    const [, its, ...more] = name.slice(beginning.length).split(".");
+    return its === String(id) && more.length === 0;
+  };
+  const left = leftUnder(beginning, suits);
+  const work = left && recallUnsaved(left);
+  if (!work || !ownProject.value) return false;
+  chooseProject(ownProject.value.uuid);
+  const name = draftNames()(id);
+  if (name === left) return true;
+  rememberUnsaved(name, work);
+  forgetUnsaved(left);
+  return true;
 }
 
 // Unsaved changes to a workflow, which come back when it is opened again.

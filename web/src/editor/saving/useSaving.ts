@@ -29,6 +29,8 @@ import { useDraft } from "./useDraft";
 export interface Stored {
   workflow: Workflow;
   version: number;
+  // Why there is only this browser's draft of it, as the key of a text.
+  lost?: "form.deleted_kept" | "workflows.shut_out";
 }
 
 export interface Conflict extends Stored {
@@ -51,7 +53,7 @@ function tellOfLostTools(lost: LostTools = []) {
 }
 
 // Keeps the document on the server, without writing over what somebody else has saved.
-export function useSaving(editor: Editor, openedVersion: number) {
+export function useSaving(editor: Editor, opened: Stored) {
   const { workflow, saved, history, enabled, workflowId } = editor;
   const changed = computed(() => workflow.value !== saved.value);
   const busy = ref(false);
@@ -59,7 +61,7 @@ export function useSaving(editor: Editor, openedVersion: number) {
   // The action that waits for confirmation, since it would make a workflow with known faults go live.
   const held = ref<"save" | "switch">();
   // The version that the document here comes from. A newer one is somebody else's.
-  const version = ref(openedVersion);
+  const version = ref(opened.version);
   // What was sent and not confirmed. It may have arrived all the same.
   const unconfirmed: Workflow[] = [];
   const isOurs = (stored: Workflow) => unconfirmed.some((sent) => isSame(spread(sent), stored));
@@ -152,6 +154,8 @@ export function useSaving(editor: Editor, openedVersion: number) {
 
   // False when somebody else has saved a newer version: `conflict` says what has changed.
   async function store(sent: Workflow): Promise<boolean> {
+    const isForbidden = opened.lost === "workflows.shut_out" && workflowId.value === opened.workflow.workflowId;
+    if (isForbidden) return storeAnew(sent);
     const document = { ...sent, workflowId: workflowId.value, enabled: enabled.value, project };
     const isSlow = sent.apps.some(({ template }) => isCompiled(template));
     try {
@@ -166,7 +170,7 @@ export function useSaving(editor: Editor, openedVersion: number) {
       }
     } catch (error) {
       if (isOutdated(error)) return (await catchUp()) && store(workflow.value);
-      if (workflowId.value && isMissing(error)) return storeAnew(sent);
+      if (workflowId.value && isMissing(error)) return (await mayCreateAnew()) && storeAnew(sent);
       if (isRefusal(error, "unreachable")) unconfirmed.push(sent);
       else if (workflowId.value && (await hasArrived(sent).catch(() => false))) saved.value = sent;
       throw error;
@@ -176,13 +180,22 @@ export function useSaving(editor: Editor, openedVersion: number) {
     return true;
   }
 
-  // Somebody has deleted it. As a new one it is off, so that nothing starts that they wanted to end.
+  // Others have deleted it, or keep it to themselves. As a new one it is off, so that nothing starts that they wanted to end.
   async function storeAnew(sent: Workflow): Promise<boolean> {
-    if (!(await mayCreateAnew())) return false;
-    const created = await createWorkflow({ ...sent, workflowId: 0, uid: "", enabled: false, project });
+    enabled.value = false;
+    const made = await findUnconfirmed();
+    if (made) {
+      workflowId.value = made;
+      return store(sent);
+    }
+    try {
+      ({ id: workflowId.value } = await createWorkflow({ ...sent, workflowId: 0, uid: "", enabled: false, project }));
+    } catch (error) {
+      if (isRefusal(error, "unreachable")) unconfirmed.push(sent);
+      throw error;
+    }
     version.value = 1;
-    enabled.value = created.enabled;
-    workflowId.value = created.id;
+    unconfirmed.length = 0;
     saved.value = sent;
     return true;
   }
@@ -240,7 +253,7 @@ export function useSaving(editor: Editor, openedVersion: number) {
       return done;
     } catch (error) {
       if (!isMissing(error)) throw error;
-      await storeAnew(workflow.value);
+      if (await mayCreateAnew()) await storeAnew(workflow.value);
       return false;
     }
   }
