@@ -196,6 +196,43 @@ test("changes to different fields both stay, and a question names what two have 
   assert.equal((await stored()).parameters.host, "two.example.com");
 });
 
+test("a task's schedule is one field: what two have made of it isn't mixed", async () => {
+  const [{ uid: agentUid }] = (await others.get("/v1/agent/list")).list;
+  const path = "/v1/agent/scheduled-tasks";
+  const weekly = { scheduleType: "weekly", dayTime: "08:00", weekdays: [1] };
+  const { uid } = await others.post(path, { ...weekly, name: "Weekly", agentUid, taskPrompt: "Count." });
+  const changeAsOthers = async (changes) => {
+    const { currentVersion, ...task } = await others.get(`${path}/${uid}`);
+    await others.send("PUT", `${path}/${uid}`, { ...task, ...changes });
+  };
+  const scheduleOf = ({ scheduleType, weekdays, taskPrompt }) => [scheduleType, weekdays, taskPrompt];
+  const open = async () => {
+    await page.goto("about:blank");
+    await page.goto(`/#/agent_scheduled_tasks/task?uid=${uid}`);
+  };
+  const question = page.getByRole("dialog", { name: "Replace somebody else’s changes?" });
+
+  await open();
+  await page.getByRole("checkbox", { name: /^Fri/ }).press("Space");
+  await changeAsOthers({ scheduleType: "once", runAt: "2090-01-02 08:00:00" });
+  await press(page, "Save");
+  await expectVisible(question);
+  assert.deepEqual(await question.getByRole("listitem").allInnerTexts(), ["When"]);
+  await press(question, "Save mine");
+  await expectGone(page.getByRole("textbox"));
+  assert.deepEqual(scheduleOf(await others.get(`${path}/${uid}`)), ["weekly", [1, 5], "Count."]);
+
+  // Who has only changed something else isn't asked about it.
+  await changeAsOthers({ scheduleType: "interval", intervalSeconds: 3600 });
+  await open();
+  await page.getByLabel("What should the agent do?").fill("Count again.");
+  await changeAsOthers({ intervalSeconds: 7200 });
+  await press(page, "Save");
+  await expectGone(page.getByRole("textbox", { name: "What should the agent do?" }));
+  const { intervalSeconds, taskPrompt } = await others.get(`${path}/${uid}`);
+  assert.deepEqual([intervalSeconds, taskPrompt], [7200, "Count again."]);
+});
+
 test("a person who turns away from the question is asked about the text, too", async () => {
   const { store, open, label } = things.file;
   await store("first");

@@ -30,16 +30,27 @@ function mergeChoices(before: unknown[], theirs: unknown[], mine: unknown[]): un
 }
 
 // Puts the changes that somebody has made to "before" into what others have made of it meanwhile. Of a field that both have
-// changed, the merged content has "mine".
-export function merge(before: Members, theirs: Members, mine: Members, within = ""): [merged: Members, Clash[]] {
+// changed, the merged content has "mine". The members "together" are one field: what two people have made of them isn't mixed.
+export function merge(
+  before: Members,
+  theirs: Members,
+  mine: Members,
+  { together = [], within = "" }: { together?: string[]; within?: string } = {},
+): [merged: Members, Clash[]] {
   const clashes: Clash[] = [];
+  const differ = (one: Members, other: Members) => together.some((key) => !isSame(one[key], other[key]));
+  const haveBothChanged = differ(before, theirs) && differ(before, mine);
   const merged = Object.entries(mine).map(([key, wanted]) => {
     const [old, stored, field] = [before[key], theirs[key], within + key];
     if (!(key in theirs) || isSame(stored, wanted)) return [key, wanted];
+    if (haveBothChanged && together.includes(key)) {
+      clashes.push({ field, theirs: stored, mine: wanted });
+      return [key, wanted];
+    }
     if (isSame(old, wanted)) return [key, stored];
     if (isSame(old, stored)) return [key, wanted];
     if (isRecord(stored) && isRecord(wanted)) {
-      const [part, inner] = merge(isRecord(old) ? old : {}, stored, wanted, `${field}.`);
+      const [part, inner] = merge(isRecord(old) ? old : {}, stored, wanted, { within: `${field}.` });
       clashes.push(...inner);
       return [key, part];
     }

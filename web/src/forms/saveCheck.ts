@@ -12,6 +12,8 @@ export type CheckedSave<Content> = (wanted: Content) => Promise<boolean>;
 
 export interface SaveOptions {
   nameOf?: typeof nameOfField;
+  // The members that only make sense together.
+  together?: string[];
   // Hears which members others have changed, so that the form can show them.
   follow?: (changes: object) => void;
 }
@@ -53,7 +55,7 @@ export function checkedSave<Content extends object>(
   opened: Versioned,
   read: () => Promise<Versioned>,
   store: (wanted: Content & { version: string }) => Promise<Versioned>,
-  { nameOf = nameOfField, follow }: SaveOptions = {},
+  { nameOf = nameOfField, together, follow }: SaveOptions = {},
 ): CheckedSave<Content> {
   // What the form began with, or has saved, and what is stored as far as this page knows.
   let before: object = opened;
@@ -65,7 +67,7 @@ export function checkedSave<Content extends object>(
   return async (wanted) => {
     for (;;) {
       const mine = { ...wanted } as Record<string, unknown>;
-      const [merged, clashes] = merge({ ...before }, { ...stored }, mine);
+      const [merged, clashes] = merge({ ...before }, { ...stored }, mine, { together });
       const sent = merged as Content;
       const showOthers = () => follow?.(othersChanges(merged, mine));
       if (clashes.length > 0 && !(await mayReplace(clashes, author, nameOf))) {

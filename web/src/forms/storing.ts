@@ -14,6 +14,8 @@ export interface Things<Id, Content, Stored> {
   // may write others in its own way.
   search?: (content: Content) => Promise<Id[]>;
   marks?: (keyof Content)[];
+  // The members that only make sense together, such as those of a schedule.
+  together?: (keyof Content & string)[];
   // Whether something was made although the server says that it has failed.
   isMade?: (refusal: unknown) => boolean;
 }
@@ -44,7 +46,9 @@ export function storingOf<Id, Content extends object, Stored extends object>(
   function begin(its?: Id, content?: Stored & Versioned) {
     id = its;
     stored = content;
-    change = content && checkedSave<Content>(content, () => things.fetch(its!), replace, options);
+    change =
+      content &&
+      checkedSave<Content>(content, () => things.fetch(its!), replace, { together: things.together, ...options });
   }
 
   async function replace(wanted: Content & { version: string }): Promise<Versioned> {

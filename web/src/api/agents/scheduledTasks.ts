@@ -58,13 +58,27 @@ export const listScheduledTasks = async (query: Query, status: string) => {
   const wanted = `?${pageQuery(query)}&status=${status}&keyword=${encodeURIComponent(query.keyword)}`;
   return withAgentNames(await get<Page<ScheduledTask>>(wanted));
 };
-export const fetchScheduledTask = (uid: string, project?: string) => get<ScheduledTask & Versioned>(`/${uid}`, project);
+// What its kind of schedule doesn't use has a sensible beginning for the others.
+export const fetchScheduledTask = async (uid: string, project?: string) => {
+  const task = await get<ScheduledTask & Versioned>(`/${uid}`, project);
+  return { ...task, dayTime: task.dayTime || "08:00", intervalSeconds: task.intervalSeconds || 3600 };
+};
 export const taskThings = {
   fetch: (uid: string) => fetchScheduledTask(uid),
   change: (uid: string, task: TaskRequest & { version: string }) => put(`/${uid}`, task),
   create: async (task: TaskRequest) => (await call<ScheduledTask>(path, { body: task })).uid,
   search: async ({ name }: TaskRequest) =>
     ((await listScheduledTasks({ keyword: name, limit: 10, offset: 0 }, "")).list ?? []).map(({ uid }) => uid),
+  together: [
+    "scheduleType",
+    "runAt",
+    "intervalSeconds",
+    "dayTime",
+    "weekdays",
+    "monthDays",
+    "startAt",
+    "endAt",
+  ] satisfies (keyof Schedule)[],
   marks: ["name", "agentUid", "taskPrompt", "scheduleType"] satisfies (keyof TaskRequest)[],
 };
 export const enableScheduledTask = (uid: string, enabled: boolean) => put(`/${uid}/enable`, { enabled });
