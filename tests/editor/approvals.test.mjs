@@ -130,7 +130,8 @@ test("several questions get one answer, also when somebody else was faster with 
 });
 
 test("only questions with the same answers are decided together, and a run tells who can't answer", async () => {
-  const { uid } = await ask("Vase", { yes: "Refund", no: "Replace" });
+  const no = "Replace it, and tell the customer when the new one comes";
+  const { uid } = await ask("Vase", { yes: "Refund", no });
   await ask("Holiday");
   await until(async () => (await admin.post("/v1/execution/get", { uid })).apps[1].runtime?.output, "nobody is asked");
   await phone.goto("/#/");
@@ -139,6 +140,10 @@ test("only questions with the same answers are decided together, and a run tells
   await choice("Vase").check({ force: true });
   await expectVisible(phone.getByText("This question has other answers."));
   assert.ok(await choice("Holiday").isDisabled());
+  // All of an answer's words can be read.
+  await phone.getByRole("button", { name: /^Vase/ }).click();
+  const words = phone.getByRole("dialog").getByRole("button", { name: no }).locator("span");
+  assert.ok(await words.evaluate((box) => box.scrollWidth <= box.clientWidth));
 
   const { list } = await admin.post("/v1/user/list", { keyword: "bob" });
   await admin.post("/v1/user/enabled", { id: list[0].id, enabled: false });
