@@ -176,10 +176,27 @@ test("a cell that others have changed is replaced only after a question, and a r
   await dialog().getByRole("button", { name: "Save mine" }).click();
   await expectCells(1, ["5", "7"]);
   assert.equal(await stockOf(ink), "5");
+  await post("update_row", { uid, rowId: ink, data: { stock: "42" } });
+  await cell(0, 1).click();
+  await page.keyboard.press("Delete");
+  await expectVisible(dialog().getByText("“stock” has been changed meanwhile and is “42” now. Empty it?"));
+  await dialog().getByRole("button", { name: "Save mine" }).click();
+  await expectCells(1, ["", "7"]);
+  await post("update_row", { uid, rowId: ink, data: { stock: "5" } });
+  await page.evaluate(() => dispatchEvent(new Event("focus")));
+  await expectCells(1, ["5", "7"]);
 
   await post("delete_row", { uid, rowId: pens });
   await type(1, "8");
-  await expectVisible(page.getByRole("alert").filter({ hasText: "This row has been deleted." }));
+  const reason = page.getByRole("alert").filter({ hasText: "This row has been deleted." });
+  await expectVisible(reason);
+  // Nothing hides it, below the last row either.
+  const isOnTop = (shown) => {
+    const { left, right, top, bottom } = shown.getBoundingClientRect();
+    const middle = (left + right) / 2;
+    return [top + 5, bottom - 5].every((y) => document.elementFromPoint(middle, y) === shown);
+  };
+  assert.ok(await reason.evaluate(isOnTop));
 
   // Whoever comes back to this window sees what others have done, and stays in the same row.
   await cell(0, 1).click();

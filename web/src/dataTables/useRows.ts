@@ -75,8 +75,9 @@ export function useRows(uid: string, columns: () => Column[]) {
     } catch (error) {
       if (!isOutdated(error)) throw error;
       const newer = (await fetchRow(uid, id))?.cells[name] ?? null;
-      const [theirs, mine] = [newer, cell].map((value) => beginningOf(type, value) || t("value.empty"));
-      const text = t("data_tables.replace_text", { column: name, theirs, mine });
+      const [theirs, mine] = [newer, cell].map((value) => beginningOf(type, value));
+      const change = !theirs ? "emptied" : !mine ? "clear" : "replace";
+      const text = t(`data_tables.${change}_text`, { column: name, theirs, mine });
       if (newer === cell || !(await asked({ title: t("data_tables.replace_title"), text, action: t("form.replace") })))
         return put(id, { [name]: newer });
       await store(id, column, cell, newer);
