@@ -368,3 +368,22 @@ test("settings are as free as the server takes them", async () => {
     assert.equal(settingFault(node, setting, { nodeIds: new Set() }) === undefined, suits, `${template}: ${value}`);
   }
 });
+
+test("a message to a chat of its own needs a bot, and an answer has the one that was written to", async () => {
+  const { settingFault } = await vite.ssrLoadModule("/src/workflow/checks/problems.ts");
+  const { findType } = await vite.ssrLoadModule("/src/workflow/nodeTypes.ts");
+  const template = kinds.message;
+  const setting = findType(template).settings.find(({ key }) => key === "cred");
+  const bot = { id: 1, template: "telegram", default: true };
+  const cases = [
+    ["ChatId", [], true],
+    ["ChatId", [{ ...bot, default: false }], true],
+    ["ChatId", [bot], false],
+    ["Message", [], false],
+  ];
+  for (const [chatid_type, credentials, lacksBot] of cases) {
+    const node = { instId: "a", template, parameters: { cred: "", chatid_type, chat_id: "42" } };
+    const fault = settingFault(node, setting, { nodeIds: new Set(), credentials });
+    assert.equal(fault?.missing ?? false, lacksBot, `${chatid_type}, ${credentials.length}`);
+  }
+});

@@ -11,7 +11,7 @@ const has = (template: string, setting: string) => findType(template)?.settings?
 const talksInChats = ({ template }: Node) => has(template, "enable_per_round_output");
 
 // A node with a chat of its own writes there, whoever has started the run.
-const hasOwnChat = (node: Node) => settingsOf(node).some(({ key }) => key === "chat_id");
+export const hasOwnChat = (node: Node) => settingsOf(node).some(({ key }) => key === "chat_id");
 
 // For each node that writes to the chat what an agent has already answered there: that agent.
 export function repeatedAnswers(workflow: Workflow): Map<string, Node> {

@@ -15,7 +15,7 @@ import {
   typeTitle,
   type Setting,
 } from "../nodeTypes";
-import { choiceProblem, variableProblem, type Resources } from "../resources";
+import { choiceProblem, findCredential, projectDefault, variableProblem, type Resources } from "../resources";
 import { settingsOf } from "../settings";
 import { decimal, namelessParameter, parameterProblem } from "../values/commandParameters";
 import { asText, expressionsIn, sourceOf } from "../values/expression";
@@ -24,6 +24,7 @@ import { scheduleProblem, withoutWords } from "../values/schedule";
 import { readTable, tables } from "../values/tables";
 import {
   answersCustomers,
+  hasOwnChat,
   repeatedAnswers,
   repliesToNobody,
   sharedMemories,
@@ -111,6 +112,14 @@ export function sourceProblem(node: Node, setting: Setting, scope: Scope): strin
   return sources.some((id) => id && !scope.nodeIds.has(id)) ? t("field.source_gone") : variableProblem(value, scope);
 }
 
+// A node that answers nobody writes as the project's default bot, unless another one is chosen.
+const lacksBot = (node: Node, { kind, choices = [] }: Setting, value: unknown, { credentials }: Scope) =>
+  kind === "credential" &&
+  !asText(value) &&
+  hasOwnChat(node) &&
+  credentials &&
+  !findCredential(credentials, choices, projectDefault);
+
 // What keeps a setting from working, in words that stand beside its field.
 export function settingFault(node: Node, setting: Setting, scope: Scope): Fault | undefined {
   const value = valueOf(node, setting);
@@ -119,7 +128,7 @@ export function settingFault(node: Node, setting: Setting, scope: Scope): Fault 
   const lacksCredential = choice && setting.kind === "credential" && Number(value) <= 0;
   const isMissing =
     setting.required && isEmpty(setting, value) && !asText(node.parameters[setting.instead ?? ""]).trim();
-  if (lacksCredential || isMissing) return { missing: true, text: "" };
+  if (lacksCredential || isMissing || lacksBot(node, setting, value, scope)) return { missing: true, text: "" };
   const rest = unfinished(setting.kind, value) || missingId(setting.kind, value);
   if (rest) return { missing: true, text: rest };
   const text =
