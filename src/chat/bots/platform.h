@@ -103,8 +103,8 @@ public:
     // The way in which agents of a run talk to the chat in which the message has started it.
     virtual std::unique_ptr<agents::BotChat> Talk(const ChatMessage& message, const std::stop_token& stop);
 
-    // A credential has another secret, and so its bot another id. Called before anybody listens to the new one: if it is
-    // the same bot at its platform, what waits for messages to it follows.
+    // A credential has another secret, and so its bot another id. Called before anybody listens to the new one: if it
+    // is the same bot at its platform, what waits for messages to it follows.
     virtual void IdChanged(const Bot& /*before*/, const Bot& /*after*/) {}
     // After a change of the bot's credential: `before` is null for a new one, `after` for a deleted one. Somebody waits
     // for it, and sees what it throws.

@@ -10,13 +10,26 @@ const listSent = async (limit: number) => (await listTasks({ keyword: "", limit,
 const isSame = (one: Answers, other: Answers) =>
   Object.keys(one).every((key) => JSON.stringify(one[key] ?? null) === JSON.stringify(other[key] ?? null));
 
+interface Attempt {
+  time: number;
+  // What this person had sent last before it.
+  before: Pick<TaskRow, "id" | "createAt"> | null;
+}
+
+// Whoever sends the same answers later than that, as in a daily form, means another run.
+const retryTime = 60 * 60 * 1000;
+
 // Starts a workflow by its form. When the answer to that is lost, the run may have begun all the same: the next attempt,
 // perhaps after the page was loaded again, first looks for it among what was sent since.
 export function startingOnce(start: StartAddress) {
   const name = `sending.${session.me!.user}.${start.workflowId}.${start.uid}`;
 
-  async function findStarted(answers: Answers): Promise<string | undefined> {
-    const before: Pick<TaskRow, "id" | "createAt"> | null = JSON.parse(recall(name) ?? "null");
+  function lostAttempt(): Attempt | undefined {
+    const attempt: Attempt | null = JSON.parse(recall(name) ?? "null");
+    return attempt && Date.now() - attempt.time < retryTime ? attempt : undefined;
+  }
+
+  async function findStarted(answers: Answers, { before }: Attempt): Promise<string | undefined> {
     for (const { id, url, createAt } of await listSent(20)) {
       if (id === before?.id || createAt < (before?.createAt ?? "")) return undefined;
       const place = new URLSearchParams(url.slice(url.indexOf("?")));
@@ -28,9 +41,11 @@ export function startingOnce(start: StartAddress) {
   }
 
   return async function send(answers: Answers): Promise<string> {
-    let run = recall(name) === null ? undefined : await findStarted(answers);
+    const lost = lostAttempt();
+    let run = lost && (await findStarted(answers, lost));
     if (!run) {
-      if (recall(name) === null) remember(name, JSON.stringify((await listSent(1))[0] ?? null));
+      const before = lost ? lost.before : ((await listSent(1))[0] ?? null);
+      remember(name, JSON.stringify({ time: Date.now(), before } satisfies Attempt));
       try {
         run = await startByForm(start, answers);
       } catch (error) {
