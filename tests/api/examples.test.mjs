@@ -78,13 +78,19 @@ test("the answers of a form are kept once somebody has approved them", async () 
 });
 
 test("a bot keeps what a customer orders, and answers him", async () => {
-  const table_uid = await makeTable("customer", "wish");
+  const table_uid = await makeTable("customer", "chat", "wish");
   const example = { ...filledIn("Bot Order", { keep: { table_uid } }), enabled: true };
   assert.equal((await owner.post("/v1/workflow/create", example)).error, undefined);
   await telegram.write(token, "two cups, please");
   assert.equal((await telegram.answer(token)).text, "Thank you! Your order has number 1.");
-  const [{ customer, wish }] = await rowsOf(table_uid);
-  assert.deepEqual([customer, wish], ["ada", "two cups, please"]);
+  // Not everybody has a user name.
+  await telegram.write(token, { text: "tea", from: { id: 43, is_bot: false, first_name: "Bob" } });
+  assert.equal((await telegram.answer(token)).text, "Thank you! Your order has number 2.");
+  const rows = (await rowsOf(table_uid)).map(({ customer, chat, wish }) => [customer, chat, wish]);
+  assert.deepEqual(rows.sort(), [
+    ["", "43", "tea"],
+    ["ada", "42", "two cups, please"],
+  ]);
 });
 
 test("a chat gets the exact sum of the day", async () => {
@@ -98,7 +104,8 @@ test("a chat gets the exact sum of the day", async () => {
 test("a web service is asked again until it gives a good answer, and not for ever", async () => {
   let calls = 0;
   const service = createServer((_, answer) => {
-    answer.statusCode = ++calls === 3 ? 200 : 503;
+    // Whoever creates something often answers so, and a repetition would create it again.
+    answer.statusCode = ++calls === 3 ? 201 : 503;
     answer.end(`call ${calls}`);
   });
   await new Promise((done) => service.listen(0, "127.0.0.1", done));
