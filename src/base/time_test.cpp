@@ -28,6 +28,7 @@ TEST_F(TimeInBerlin, IsStoredAsLocalTextWithMilliseconds) {
     const Time winter(milliseconds(1772438707123));
     EXPECT_EQ(base::TimeText(winter), "2026-03-02 09:05:07.123");
     EXPECT_EQ(base::Rfc3339(winter), "2026-03-02T09:05:07.123+01:00");
+    EXPECT_EQ(base::ServersZone(winter), "UTC+1");
     EXPECT_EQ(base::TimeFromText("2026-03-02 09:05:07.123"), winter);
     EXPECT_EQ(base::TimeFromRfc3339("2026-03-02T08:05:07.123Z"), winter);
     EXPECT_EQ(base::TimeFromRfc3339("2026-03-02T03:35:07.123-04:30"), winter);

@@ -1,6 +1,9 @@
 #include "base/time_zones.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
+#include <cstdlib>
 #include <ctime>
 #include <filesystem>
 #include <fstream>
@@ -87,6 +90,17 @@ private:
 std::optional<std::chrono::seconds> DistanceFromUtc(std::string_view zone, Time moment) {
     if (!IsZoneName(zone)) return std::nullopt;
     return ZoneFile(zone).DistanceAt(std::chrono::floor<std::chrono::seconds>(moment).time_since_epoch().count());
+}
+
+std::string ServersZone(Time moment) {
+    const std::time_t when = std::chrono::system_clock::to_time_t(moment);
+    std::tm parts{};
+    localtime_r(&when, &parts);
+    const long minutes = std::abs(parts.tm_gmtoff) / 60;
+    if (minutes == 0) return "UTC";
+    const char sign = parts.tm_gmtoff < 0 ? '-' : '+';
+    return minutes % 60 == 0 ? fmt::format("UTC{}{}", sign, minutes / 60)
+                             : fmt::format("UTC{}{}:{:02}", sign, minutes / 60, minutes % 60);
 }
 
 std::string SecondsTextAt(std::chrono::seconds distance, Time moment) {

@@ -318,7 +318,7 @@ test("mails and pages are in the language of the workflow's owner", async (t) =>
   const mail = await mailTo("kai@example.com");
   assert.match(
     mail.html,
-    /lang="de".*Genehmigen.*Bitte antworten Sie vor \d\d\.\d\d\.20\d\d, \d\d:\d\d\..*Die erste Antwort entscheidet/s,
+    /lang="de".*Genehmigen.*Bitte antworten Sie vor \d\d\.\d\d\.20\d\d, \d\d:\d\d \(UTC\S*\)\..*Die erste Antwort entscheidet/s,
   );
   assert.match(mail.text, /Ablehnen:\nhttp/);
   const [approve, , info] = linksIn(mail);

@@ -11,6 +11,7 @@
 #include "accounts/users.h"
 #include "base/log/log.h"
 #include "base/text/utf8.h"
+#include "base/time_zones.h"
 #include "chat/bots/answer_queue.h"
 #include "chat/bots/bots.h"
 #include "chat/bots/long_texts.h"
@@ -79,7 +80,8 @@ void ApprovalButtons::SendTelegramApproval(const Bot& bot, const Approval& appro
     std::string end;
     if (approval.expireAt > 0) {
         const base::Time until{std::chrono::seconds(approval.expireAt)};
-        end = "\n\n" + Text(vote.user, "approval_until", base::SecondsText(until));
+        end = "\n\n" + Text(vote.user, "approval_until",
+                            fmt::format("{} ({})", base::SecondsText(until), base::ServersZone(until)));
     }
     // There is room for a button's words below it.
     const std::size_t room = kMaxText - 4 * kMaxLabel - 2 - end.size();

@@ -10,6 +10,7 @@
 #include <iomanip>
 #include <sstream>
 
+#include "base/time_zones.h"
 #include "config/catalogues.h"
 #include "config/links.h"
 #include "workspace/email_approvals/vote_link.h"
@@ -93,7 +94,9 @@ std::string EmailApprovalPages::Fill(std::string_view view, const EmailApproval&
 }
 
 std::string EmailApprovalPages::TimeFor(const EmailApproval& approval, std::string_view time) const {
-    return ReadableTime(time, catalogues_.Text(approval.lang, fmt::format("{}time", kSection)));
+    const std::string readable = ReadableTime(time, catalogues_.Text(approval.lang, fmt::format("{}time", kSection)));
+    const base::Time moment = base::TimeFromText(time);
+    return moment == base::Time{} ? readable : fmt::format("{} ({})", readable, base::ServersZone(moment));
 }
 
 EmailApprovalPages::MailText EmailApprovalPages::Mail(const EmailApproval& approval, const EmailApprovalOperation* vote,
