@@ -56,6 +56,12 @@ std::size_t EndOfThinking(std::string_view text, bool is_final) {
     return closed;
 }
 
+// Behind the tag of a call stand its arguments, as tags or as JSON.
+bool BeginsArguments(std::string_view text) {
+    text = base::Trim(text);
+    return text.starts_with('<') || text.starts_with('{');
+}
+
 std::string OptionLines(std::string_view text) {
     const auto options = OptionsIn(text);
     if (!options) return std::string(text);
@@ -140,8 +146,10 @@ void StreamSanitizer::Process(bool is_final) {
             Emit(rest);
             rest = {};
         } else {
-            TakeTag(rest.substr(0, end + 1));
-            rest.remove_prefix(end + 1);
+            const std::string_view behind = rest.substr(end + 1);
+            if (!is_final && IsWithinLine() && base::Trim(behind).empty()) break;
+            TakeTag(rest.substr(0, end + 1), behind);
+            rest = behind;
         }
     }
     pending_.erase(0, pending_.size() - rest.size());
@@ -152,13 +160,15 @@ bool StreamSanitizer::MayHide(std::string_view text) const {
            (!call_.empty() && MayBecome(text, kArguments));
 }
 
-void StreamSanitizer::TakeTag(std::string_view tag) {
+bool StreamSanitizer::IsWithinLine() const { return !base::Trim(line_).empty(); }
+
+void StreamSanitizer::TakeTag(std::string_view tag, std::string_view behind) {
     if (IsOneOf(NameOf(tag.substr(1, tag.size() - 2)), kThinking)) TakeThinking(tag);
-    else if (!IsOfCall(tag)) Emit(tag);
+    else if (!IsOfCall(tag, behind)) Emit(tag);
 }
 
-// A call stands on lines of its own. Anywhere else, its name is only mentioned.
-bool StreamSanitizer::IsOfCall(std::string_view tag) {
+// A call stands on lines of its own, or has its arguments. Anywhere else, its name is only mentioned.
+bool StreamSanitizer::IsOfCall(std::string_view tag, std::string_view behind) {
     const std::string_view name = NameOf(tag.substr(1, tag.size() - 2));
     if (depth_ > 0 || is_code_) return false;
     if (!call_.empty()) {
@@ -168,9 +178,10 @@ bool StreamSanitizer::IsOfCall(std::string_view tag) {
     }
     const bool tells_people = IsOneOf(name, kCalls);
     if (!tells_people && !IsOneOf(name, tools_)) return false;
-    if (tag[1] == '/' || !base::Trim(line_).empty()) return false;
+    const bool is_held = name == kJsonCall || !tells_people;
+    if (tag[1] == '/' || (IsWithinLine() && !(is_held && BeginsArguments(behind)))) return false;
     if (tag.ends_with("/>")) return true;
-    if (name == kJsonCall || !tells_people) held_ = name;
+    if (is_held) held_ = name;
     else call_ = name;
     return true;
 }
@@ -184,7 +195,7 @@ std::size_t StreamSanitizer::TakeHeld(std::string_view text, bool is_final) {
     const bool is_silent = tag != kOptions && tag != kJsonCall;
     if (size == text.npos) {
         // The model has stopped before the end of the call, as the arguments in it show.
-        if (is_silent && base::Trim(text).starts_with('<')) return text.size();
+        if (is_silent && !IsWithinLine() && BeginsArguments(text)) return text.size();
         // It was only mentioned.
         Emit("<" + tag + ">");
         return 0;

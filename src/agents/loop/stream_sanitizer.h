@@ -23,9 +23,10 @@ public:
 private:
     void Begin(bool is_final);
     void Process(bool is_final);
-    void TakeTag(std::string_view tag);
+    void TakeTag(std::string_view tag, std::string_view behind);
     void TakeThinking(std::string_view tag);
-    bool IsOfCall(std::string_view tag);
+    bool IsOfCall(std::string_view tag, std::string_view behind);
+    bool IsWithinLine() const;
     std::size_t TakeHeld(std::string_view text, bool is_final);
     bool MayHide(std::string_view text) const;
     void Emit(std::string_view text);

@@ -65,6 +65,10 @@ TEST(StreamSanitizer, HidesTheCallsOfToolsThatAreWrittenAsText) {
         {"<bash/>Hi", "Hi"},
         {"<bash> is a shell", "<bash> is a shell"},
         {"Use <bash> here", "Use <bash> here"},
+        {"Call <bash>", "Call <bash>"},
+        {"Begin with `<bash><command>`, then go on", "Begin with `<bash><command>`, then go on"},
+        {"One moment. <bash><command>ls</command></bash> Done", "One moment.  Done"},
+        {"One moment. <tool_call>{\"name\":\"read\",\"arguments\":{}}</tool_call>", "One moment."},
         {"<tool_call><function=bash><parameter=command>ls</parameter></function></tool_call>", ""},
         {"<b>Hi</b>", "<b>Hi</b>"}};
     for (const auto& [answer, expected] : cases) EXPECT_EQ(VisibleText(answer, {"bash", "read"}), expected);
