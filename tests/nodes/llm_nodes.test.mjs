@@ -43,7 +43,8 @@ test("a model answers, and a failure says why", async () => {
   assert.equal(models.questions.at(-1).body.temperature, 0.5);
 
   models.replies.push({ status: 429, error: "slow down" });
-  const refused = await tryNode(owner, "llm", ask);
+  const refused = await tryNode(owner, "llm", { ...ask, model: "qwen-max\n" }); // as a script prints it
+  assert.equal(models.questions.at(-1).body.model, "qwen-max");
   assert.match(refused.error, /^POST ".*": 429 .*slow down/);
   assert.equal(refused.reason.code, "model_limit");
   models.replies.push({ text: "a b c d", breakAfter: 2 });

@@ -93,7 +93,7 @@ test("a workflow calls a web service", async () => {
     url: `${site}/order?b=2&a=1#top`,
     headers: '{"X-Mine": "{{start.output.0.word}}", "content-type": "text/plain"}',
     query_parameters: '{"tag": ["x", "y z"], "q": 7}',
-    cookie: "id=abc==; broken; other=1",
+    cookie: "id=abc==; broken; other=1\n",
     body: "{{start.output.0.word}}",
     timeout: " 5\n", // as a script prints it
   };

@@ -45,7 +45,7 @@ public:
         }
         ai::Request request{.project = Execution().Record().project,
                             .provider = credential_.product,
-                            .model = Settings().Text("model"),
+                            .model = Settings().Trimmed("model"),
                             .apiKey = credential_.apiKey,
                             .temperature = credential_.temperature,
                             .stop = StopToken()};

@@ -271,7 +271,7 @@ private:
     agents::WebChatConfig Config() const {
         agents::WebChatConfig config{Asker()};
         config.product = credential_.product;
-        config.model = Settings().Text("model");
+        config.model = Settings().Trimmed("model");
         config.apiKey = credential_.apiKey;
         config.temperature = credential_.temperature;
         if (const std::int64_t turns = Settings().Integer("max_iteration"); turns != 0)
@@ -317,7 +317,7 @@ private:
             const auto message = json::To<ai::BotRespMessage>(json::Parse(written.value_or(question.content)));
             if (message.type != "text" && (message.type != "vision" || !written)) return question;
             question.content = message.text;
-            if (IsSupportVisionMessage(credential_.product, Settings().Text("model"), message)) {
+            if (IsSupportVisionMessage(credential_.product, Settings().Trimmed("model"), message)) {
                 ai::Message seen = VisionMessage(message);
                 question.images = std::move(seen.images);
                 if (question.content.empty()) question.content = std::move(seen.content);

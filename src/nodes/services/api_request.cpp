@@ -129,7 +129,7 @@ private:
 
     // The pieces that have a name and a value.
     std::string Cookies() const {
-        const std::string text = Settings().Text("cookie");
+        const std::string text = Settings().Trimmed("cookie");
         std::string kept;
         for (const std::string_view piece : Cut(text, "; "))
             if (piece.find('=') != piece.npos) kept.append(kept.empty() ? "" : "; ").append(piece);
