@@ -139,6 +139,19 @@ for (const [what, fail] of Object.entries({
     assert.equal(bot.sent.length, 0, "something is said again");
   });
 
+test("a caption that is too long follows its file, which is sent once", async () => {
+  await owner.post("/v1/file/update", { filename: "menu.txt", key: "menu.txt", content: "tea" });
+  const caption = "Our *menu_ of today. ".repeat(60).trim();
+  const file = { cred: -1, chatid_type: "Message", msg_type: "file", parse_mode: "Markdown", uri: "menu.txt", caption };
+  const { token, bot, workflow } = await offer(() => node("say", "send-telegram-bot-msg", file));
+  bot.fail.push(...Array(4).fill(500));
+  await telegram.write(token, "/go");
+  assert.equal((await telegram.answer(token)).method, "sendDocument");
+  assert.equal((await telegram.answer(token)).text, caption);
+  assert.equal((await endOf(workflow)).status, "done");
+  assert.equal(bot.sent.length, 0, "something is said again");
+});
+
 const question = (more) => () => {
   const ask = write("Which size?")();
   return { ...ask, parameters: { ...ask.parameters, wait_for_reply: true, ...more }, connections: ["out"] };

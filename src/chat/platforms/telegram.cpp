@@ -78,11 +78,10 @@ json::Value Telegram::CallWithMarkup(const std::string& bot_token, std::string_v
     }
 }
 
-bool Telegram::Fits(std::string_view text) {
-    constexpr std::ptrdiff_t kMaxLength = 4096;
+bool Telegram::Fits(std::string_view text, std::ptrdiff_t max) {
     const auto begins = std::ranges::count_if(text, [](unsigned char byte) { return byte < 0x80 || byte >= 0xC0; });
     const auto large = std::ranges::count_if(text, [](unsigned char byte) { return byte >= 0xF0; });
-    return begins + large <= kMaxLength;
+    return begins + large <= max;
 }
 
 json::Object Telegram::ReplyTo(const std::string& message) {

@@ -45,8 +45,10 @@ public:
     void SendMarkdown(const std::string& bot_token, const std::string& chat_id, const std::string& text,
                       std::stop_token stop = {}, const std::string& reply_to = {});
 
-    // Whether Telegram takes this text as one message: it counts characters, and large ones such as smileys twice.
-    static bool Fits(std::string_view text);
+    // Whether Telegram takes this text as one message, or below a file. It counts characters, and large ones such as
+    // smileys twice.
+    static constexpr std::ptrdiff_t kMaxCaption = 1024;
+    static bool Fits(std::string_view text, std::ptrdiff_t max = 4096);
 
     // Parameters that make a message the answer to this one; in a group, it also appears in the same topic. None for
     // "".

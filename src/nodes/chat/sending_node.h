@@ -33,6 +33,9 @@ protected:
     void SendText(const std::string& text, const std::function<std::vector<std::string>(const std::string&)>& cut,
                   const std::function<void(const Piece&)>& send);
 
+    // Whether the first pieces are out.
+    bool HasBegun() const { return left_.has_value(); }
+
     // What becomes of the node after a failure. `left` is what it needs to know to go on, and its output meanwhile. Who
     // may have got the message at `receiver` isn't told that it has failed: he would do all again.
     engine::Outcome Unsent(const base::Error& failure, chat::RunChats& chats, std::string_view receiver,

@@ -203,6 +203,7 @@ export async function playTelegram() {
     methods[`send${kind}`] = (bot, call) => {
       const file = call[kind.toLowerCase()];
       if (!file?.content?.length) refuse(400, "Bad Request: file must be non-empty");
+      if (call.caption?.length > 1024) refuse(400, "Bad Request: message caption is too long");
       const max = (kind === "Photo" ? 10 : 50) << 20;
       if (file.content.length > max) refuse(400, `Bad Request: file of size ${file.content.length} bytes is too big`);
       const isPng = file.content.toString("latin1", 1, 4) === "PNG" && file.content.length >= 24;

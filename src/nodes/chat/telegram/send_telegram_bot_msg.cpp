@@ -20,7 +20,8 @@ using Origin = chat::RunChats::Origin;
 
 constexpr std::chrono::seconds kLookAgain{30};
 
-constexpr std::string_view kParseModes[] = {"Markdown", "Html", "InlineKeyboard"};
+constexpr std::string_view kPlain = "InlineKeyboard";  // the mode of texts without formatting
+constexpr std::string_view kParseModes[] = {"Markdown", "Html", kPlain};
 using Method = std::pair<std::string_view, std::string_view>;
 constexpr Method kMethods[] = {{"image", "sendPhoto"},
                                {"video", "sendVideo"},
@@ -129,11 +130,10 @@ private:
           bot_id_(bot_.BotId()),
           chat_id_(ChatId()),
           receiver_(origin_ ? chat::AwaitedReplies::ReceiverOf(origin_->message) : chat_id_),
-          parse_mode_(Settings().Text("parse_mode")),
+          parse_mode_(Settings().Text("msg_type") == "text" ? Settings().Text("parse_mode") : std::string(kPlain)),
           waits_(Settings().Flag("wait_for_reply")),
           timeout_(WaitingTime(Settings(), "timeout")) {
-        if (Settings().Text("msg_type") == "text" &&
-            std::ranges::find(kParseModes, parse_mode_) == std::end(kParseModes))
+        if (std::ranges::find(kParseModes, parse_mode_) == std::end(kParseModes))
             Refuse("parse mode should be set, only Markdown/Html/InlineKeyboard is required");
         if (const json::Value* list = Settings().Find("button_list"); list && list->is_array())
             buttons_ = json::To<std::vector<ButtonData>>(*list);
@@ -157,16 +157,37 @@ private:
         if (kind == "text") return json::ToValue(RespData{.result = SendMessage()});
         const auto* const method = std::ranges::find(kMethods, kind, &Method::first);
         if (method == std::end(kMethods)) base::ThrowInvalid("msg_type should be text/image/video/gif/audio/file");
+        SendWithCaption(method->second);
+        chat_.runChats.NoteAnswer(Execution(), chat_id_);
+        return json::ToValue(RespData{.reply = "ok"});
+    }
+
+    // A caption that is too long follows the file as a message.
+    void SendWithCaption(std::string_view method) {
+        bool is_file_out = HasBegun();
+        const auto cut = [&](const std::string& whole) {
+            if (is_file_out) return chat::Split(whole);
+            if (chat::Telegram::Fits(whole, chat::Telegram::kMaxCaption)) return std::vector{whole};
+            std::vector<std::string> pieces = chat::Split(whole);
+            pieces.insert(pieces.begin(), "");
+            return pieces;
+        };
+        SendText(Settings().Text("caption"), cut, [&](const Piece& piece) {
+            if (is_file_out) return SendPiece(piece);
+            SendFile(method, piece);
+            is_file_out = true;
+        });
+    }
+
+    void SendFile(std::string_view method, const Piece& caption) {
         const engine::FilledText uri = FileName("uri");
         if (uri.text.empty() || uri.text == "/")
             base::ThrowInvalid("no file is named", base::Because("empty").At("uri"));
         json::Object more = Reply();
-        more["caption"] = Settings().Text("caption");
+        more["caption"] = caption.text;
         const auto file = Load(chat_.files, uri, chat::Telegram::kMaxFile);
-        AddButtons(more);
-        telegram_.SendAs(method->second, bot_.accessToken, chat_id_, file, more, StopToken());
-        chat_.runChats.NoteAnswer(Execution(), chat_id_);
-        return json::ToValue(RespData{.reply = "ok"});
+        if (caption.isLast) AddButtons(more);
+        telegram_.SendAs(method, bot_.accessToken, chat_id_, file, more, StopToken());
     }
 
     json::Value SendMessage() {
@@ -195,7 +216,7 @@ private:
         message["chat_id"] = chat_id_;
         message["text"] = piece.text;
         if (piece.isLast) AddButtons(message);
-        if (parse_mode_ != "InlineKeyboard") message["parse_mode"] = parse_mode_;
+        if (parse_mode_ != kPlain) message["parse_mode"] = parse_mode_;
         try {
             telegram_.Call(bot_.accessToken, "sendMessage", message, StopToken());
         } catch (const chat::Refusal& refusal) {
