@@ -167,15 +167,22 @@ test("posts come with their titles and addresses, and colleagues by their names"
     assert.equal((await receive(any, { mentions, ...message })).command, expected);
 });
 
-test("a sample whose text isn't JSON stands for the command", async () => {
+test("a sample whose text isn't JSON stands for the command, or for itself where any text will do", async () => {
   const message = { message_type: "text", content: "Hello" };
   const debug_data = JSON.stringify({ event: { sender: { sender_id: { open_id: "ou_ada" } }, message } });
-  const start = { cred, text_input_scope: "command", command: "/tea", keyword_match: "exact", debug_data };
-  const apps = [node("start", "feishu-bot-trigger", start)];
-  const { uid } = await owner.post("/v1/workflow/test", { name: "Sample", desc: "", engine: "standard", apps });
-  await until(async () => isFinal(await owner.post("/v1/execution/result", { uid })), "no end");
-  const run = await owner.post("/v1/execution/get", { uid });
-  assert.equal(run.apps[0].runtime.output?.[0].command, "/tea", JSON.stringify(run));
+  const cases = [
+    ["command", "/tea", "/tea"],
+    ["any", "", "Hello"],
+  ];
+  for (const [text_input_scope, command, expected] of cases) {
+    const start = { cred, text_input_scope, command, keyword_match: "exact", debug_data };
+    const apps = [node("start", "feishu-bot-trigger", start)];
+    const { uid } = await owner.post("/v1/workflow/test", { name: "Sample", desc: "", engine: "standard", apps });
+    await until(async () => isFinal(await owner.post("/v1/execution/result", { uid })), "no end");
+    const run = await owner.post("/v1/execution/get", { uid });
+    const output = run.apps[0].runtime.output?.[0];
+    assert.deepEqual([output?.command, output?.message.text], [expected, expected], JSON.stringify(run));
+  }
 });
 
 test("an agent answers, and sends files", async () => {

@@ -203,7 +203,8 @@ ai::BotAppResponseData FeishuBots::Describe(const Bot& bot, const json::Object& 
         .command = message.text, .message = {.type = "text"}, .from = {message.sender, "", "private"}};
     const std::string written = TextAt(event, {"event", "message", "content"});
     if (kind == "text") {
-        if (!TextOf(written)) output.command = command;
+        // A sample that people write by hand stands for the command, if there is one.
+        if (!TextOf(written)) output.command = command.empty() ? written : command;
     } else if (kind != "location") {
         const auto content = json::To<json::Object>(json::Parse(written));
         const auto notice = [&](std::string_view text, std::string_view type) {
