@@ -40,7 +40,7 @@ std::optional<WorkflowData> ReadOldDocument(const Workflow& workflow) {
 
 bool IsCurrent(const Seen& seen, const Workflow& stored) {
     return seen.version.value_or(stored.currentVersion) == stored.currentVersion &&
-           seen.enabled.value_or(stored.enabled) == stored.enabled;
+           seen.digest.value_or(stored.md5) == stored.md5 && seen.enabled.value_or(stored.enabled) == stored.enabled;
 }
 
 Change SwitchOf(Workflow stored, std::string_view user) {
@@ -180,10 +180,10 @@ Change WorkflowSaver::Replacement(Workflow stored, WorkflowData document, std::s
 
 // Switching off is never refused, and asks nobody, whatever is stored.
 std::pair<state::LockHandle, Change> WorkflowSaver::BeginSwitch(std::string_view project, std::string_view user,
-                                                                std::int64_t id, std::optional<std::int64_t> version) {
+                                                                std::int64_t id, const Seen& seen) {
     auto begun = Begin([&] {
         Workflow stored = GetOwn(project, id);
-        if (!IsCurrent({.version = version}, stored)) base::ThrowChanged();
+        if (!IsCurrent(seen, stored)) base::ThrowChanged();
         Change change = SwitchOf(std::move(stored), user);
         if (change.IsLive()) Prepare(change);
         return change;
@@ -207,11 +207,11 @@ bool WorkflowSaver::EnabledWorkflow(std::string_view project, std::string_view u
 }
 
 void WorkflowSaver::EnabledWorkflowWithStatus(std::string_view project, std::string_view user, std::int64_t id,
-                                              bool enabled, std::optional<std::int64_t> version) {
+                                              bool enabled, const Seen& seen) {
     const Workflow stored = GetOwn(project, id);
-    if (!IsCurrent({.version = version}, stored)) base::ThrowChanged();
+    if (!IsCurrent(seen, stored)) base::ThrowChanged();
     if (stored.enabled == enabled) return;
-    auto [held, change] = BeginSwitch(project, user, id, version);
+    auto [held, change] = BeginSwitch(project, user, id, seen);
     // Somebody else may have been quicker.
     if (change.after->enabled != enabled) return;
     Carry(std::move(held), {std::move(change)}, [](storage::Connection& connection, const Change& attempt) {

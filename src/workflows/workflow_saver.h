@@ -19,6 +19,7 @@ namespace workflows {
 // on or off, the change throws base::kChanged. What is left out doesn't matter to the caller.
 struct Seen {
     std::optional<std::int64_t> version;
+    std::optional<std::string> digest;  // of that version, since a restored database gives the same numbers again
     std::optional<bool> enabled;
 };
 
@@ -42,7 +43,7 @@ public:
     bool EnabledWorkflow(std::string_view project, std::string_view user, std::int64_t id);
     // The same for a caller who says which state it shall have.
     void EnabledWorkflowWithStatus(std::string_view project, std::string_view user, std::int64_t id, bool enabled,
-                                   std::optional<std::int64_t> version = {});
+                                   const Seen& seen = {});
     // Switches off the workflows whose project no longer exists.
     void DisableOrphans();
     // Earlier versions registered the first of two starts of one kind. Where they have stored such a workflow, that
@@ -68,7 +69,7 @@ private:
     template <class PrepareChange>
     std::pair<state::LockHandle, Change> Begin(PrepareChange prepare);
     std::pair<state::LockHandle, Change> BeginSwitch(std::string_view project, std::string_view user, std::int64_t id,
-                                                     std::optional<std::int64_t> version = {});
+                                                     const Seen& seen = {});
     Workflow Save(state::LockHandle held, Change change, std::string_view summary);
     template <class Write>
     std::vector<Change> Carry(state::LockHandle held, std::vector<Change> changes, Write write);

@@ -194,8 +194,9 @@ test("a save leaves a workflow on or off as others have switched it, but for one
   const { currentVersion: version } = await stored();
   await post("workflow/enabled", { id });
   const answer = await post("workflow/modify", { ...begins("Mine"), workflowId: id, enabled: true, version });
-  assert.deepEqual(answer, { currentVersion: version + 1, enabled: false });
-  assert.equal((await stored()).enabled, false);
+  const { currentVersion, currentDigest, enabled } = await stored();
+  assert.deepEqual(answer, { currentVersion, currentDigest, enabled });
+  assert.deepEqual([currentVersion, enabled], [version + 1, false]);
   // What a program has read it may change and send back, as it always could.
   assert.deepEqual(await post("workflow/modify", { ...(await stored()), enabled: true }), {});
   assert.equal((await stored()).enabled, true);
@@ -211,6 +212,9 @@ test("a workflow changes only as its caller has seen it", async () => {
     [() => post("workflow/enabled", { id, enabled: true, version: 1 }), changed],
     [() => post("workflow/version/rollback", { workflowId: id, version: 1, currentVersion: 1 }), changed],
     [() => save("Mine", { version: 2, wasEnabled: true }), changed],
+    // After a restore, another version may have the same number.
+    [() => save("Mine", { version: 2, digest: "another" }), changed],
+    [() => post("workflow/enabled", { id, enabled: true, version: 2, digest: "another" }), changed],
     [() => post("workflow/enabled", { id, enabled: true, version: 2 })],
     [() => save("Mine", { version: 2, wasEnabled: false }), changed],
     [() => save("Mine", { version: 2, wasEnabled: true })],

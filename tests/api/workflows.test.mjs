@@ -59,11 +59,13 @@ async function ended(uid) {
 }
 
 test("a workflow is created, read, changed, switched and deleted", async () => {
-  const created = await post("create", { ...published("life"), user: "somebody", project: "elsewhere" });
+  const wanted = { ...published("life"), user: "somebody", project: "elsewhere" };
+  const { currentDigest, ...created } = await post("create", wanted);
   const { id } = created;
   assert.deepEqual(created, { id, enabled: true, triggerUrl: `${server.url}/v1/api/${project}/shop/life` });
 
   const document = await post("get", { id });
+  assert.equal(document.currentDigest, currentDigest);
   assert.deepEqual([document.workflowId, document.user, document.project], [id, "quenrift", project]);
   assert.deepEqual(document.apps[1].exprNodeList, ["api"]);
   assert.deepEqual([document.apps[1].runtime.parameters, document.apps[1].runtime.output], [{}, []]);

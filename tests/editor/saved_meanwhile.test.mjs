@@ -207,8 +207,8 @@ test("a task's schedule is one field: what two have made of it isn't mixed", asy
   };
   const scheduleOf = ({ scheduleType, weekdays, taskPrompt }) => [scheduleType, weekdays, taskPrompt];
   const open = async () => {
-    await page.goto("about:blank");
     await page.goto(`/#/agent_scheduled_tasks/task?uid=${uid}`);
+    await page.reload();
   };
   const question = page.getByRole("dialog", { name: "Replace somebody else’s changes?" });
 

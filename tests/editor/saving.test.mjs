@@ -118,6 +118,24 @@ test("what goes live, or gives way to an older version, is what the page shows",
   await button("Take the newer version").click();
 });
 
+test("another version with the same number, as after a restore, is neither replaced nor switched on unasked", async () => {
+  const id = await workflows.open(page, waiting(1));
+  await theirs.change(id, (stored) => ({ ...stored, apps: waiting(60) }));
+  const history = `workflow_history set version=version-1 where workflow_id=${id}`;
+  query(server, `update ${history}; update workflow set current_version=1 where id=${id}`);
+  await page.getByRole("switch", { name: "Workflow is on" }).press("Space");
+  await expectVisible(conflict().getByText("Seconds (1 → 60)"));
+  await page.keyboard.press("Escape");
+  await expectGone(conflict());
+
+  await nameField().fill("From the lost hour");
+  await button("Save").click();
+  await expectVisible(conflict().getByText("Seconds (1 → 60)"));
+  const { name, enabled } = await workflows.stored(id);
+  assert.deepEqual([name, enabled], ["Sketch", false]);
+  await button("Take the newer version").click();
+});
+
 test("a test begun by keyboard on the switch turns nothing on", async () => {
   const id = await workflows.open(page, waiting(0));
   const live = page.getByRole("switch", { name: "Workflow is on" });

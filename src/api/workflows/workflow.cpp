@@ -63,19 +63,22 @@ struct RunRequest {
 };
 BOOST_DESCRIBE_STRUCT(RunRequest, (), (id, data))
 
-// Beside a document: the `currentVersion` from which it comes, and whether the workflow was on then.
+// Beside a document: the `currentVersion` from which it comes with its `currentDigest`, and whether the workflow was on
+// then.
 struct Origin {
     std::optional<std::int64_t> version;
+    std::optional<std::string> digest;
     std::optional<bool> wasEnabled;
 };
-BOOST_DESCRIBE_STRUCT(Origin, (), (version, wasEnabled))
+BOOST_DESCRIBE_STRUCT(Origin, (), (version, digest, wasEnabled))
 
 struct WantedState {
     std::int64_t id = 0;
     std::optional<bool> enabled;          // without it, the switch turns
     std::optional<std::int64_t> version;  // the `currentVersion` that the caller has seen
+    std::optional<std::string> digest;    // its `currentDigest`
 };
-BOOST_DESCRIBE_STRUCT(WantedState, (), (id, enabled, version))
+BOOST_DESCRIBE_STRUCT(WantedState, (), (id, enabled, version, digest))
 
 struct Created {
     std::int64_t id = 0;
@@ -149,6 +152,7 @@ Result WorkflowApi::Create(const Caller& caller, const http::Request& request) {
                                                 TriggerUrl(settings_, forms_, types_.Traits(workflow.triggerApp),
                                                            workflow.id, workflow.triggerToken)})
                               .as_object();
+    answer.emplace("currentDigest", workflow.md5);
     if (caller.IsAgent()) answer.emplace("currentVersion", workflow.currentVersion);
     return Ok(answer);
 }
@@ -163,10 +167,13 @@ void WorkflowApi::RegisterChanges(Routes& routes) {
                     const auto tools = lost_tools_.ToolsOf(document.workflowId);
                     const Workflow saved = WithErrorMessage([&] {
                         return saver_.ModifyWorkflow(caller.lang, caller.project, caller.user, document,
-                                                     {.version = origin.version, .enabled = origin.wasEnabled});
+                                                     {origin.version, origin.digest, origin.wasEnabled});
                     });
                     json::Object answer;
-                    if (origin.version) answer = {{"currentVersion", saved.currentVersion}, {"enabled", saved.enabled}};
+                    if (origin.version)
+                        answer = {{"currentVersion", saved.currentVersion},
+                                  {"currentDigest", saved.md5},
+                                  {"enabled", saved.enabled}};
                     lost_tools_.AddTo(answer, caller, saved.id, tools);
                     go_plugins_.CompileAndUpdateGoPlugin(caller, document, reply, std::move(answer));
                 });
@@ -184,6 +191,8 @@ void WorkflowApi::RegisterChanges(Routes& routes) {
         if (!caller.MayWrite()) MaskSettings(document, types_);
         json::Object answer = json::ToValue(document).as_object();
         answer["currentVersion"] = workflow.currentVersion;
+        // With the digest, a reader could try out guesses of a masked password.
+        if (caller.MayWrite()) answer["currentDigest"] = workflow.md5;
         return Ok(answer);
     });
 
@@ -194,7 +203,7 @@ void WorkflowApi::RegisterChanges(Routes& routes) {
         if (project != caller.project) throw base::Error(kPermissionDenied);
         if (request.enabled)
             saver_.EnabledWorkflowWithStatus(caller.project, caller.user, request.id, *request.enabled,
-                                             request.version);
+                                             {.version = request.version, .digest = request.digest});
         else saver_.EnabledWorkflow(caller.project, caller.user, request.id);
         return Ok();
     });
@@ -284,50 +293,48 @@ void WorkflowApi::RegisterRuns(Routes& routes) {
                 });
 
     // Starts a stored workflow by hand. With data it starts as if its trigger had brought them.
-    routes.Post("/workflow/run", Right::Write,
-                [this](const Caller& caller, const http::Request& request, const RunRequest& run, const Reply& reply) {
-                    const Workflow workflow = GetOwn(workflows_, caller, run.id);
-                    if (!run.data) {
-                        runs_.CreateExecution({.kind = runs::StartKind::ByHand,
-                                               .workflow = runs::StoredWorkflow(workflow),
-                                               .executor = caller.user,
-                                               .byStranger = caller.byStranger});
-                        return reply.Send(Ok());
-                    }
-                    if (workflow.triggerApp == triggers::kDaemonNode)
-                        base::ThrowInvalid(
-                            "this workflow keeps a script running for as long as it is switched on: there is nothing "
-                            "to start");
-                    if (!workflow.enabled) throw base::Error("requestError.workflowNotEnabled", "workflow is disabled");
-                    if (const auto& start = types_.Traits(workflow.triggerApp); !start.api || !start.callerWaits)
-                        return reply.Send(Ok(Started{WithErrorMessage([&] {
-                            const runs::ParentRun source = SourceOf(request.headers);
-                            std::string data =
-                                start.api && caller.IsAgent() ? StartDataFromAgent(*run.data) : *run.data;
-                            if (caller.byStranger.value_or(false))
-                                data = chats_.WithRealSender(caller.project, source.uid, workflow.triggerApp, data);
-                            return runs_.CreateExecution({.kind = runs::StartKind::Trigger,
-                                                          .workflow = runs::StoredWorkflow(workflow),
-                                                          .data = std::move(data),
-                                                          .byStranger = caller.byStranger,
-                                                          .parent = source});
-                        })}));
+    routes.Post(
+        "/workflow/run", Right::Write,
+        [this](const Caller& caller, const http::Request& request, const RunRequest& run, const Reply& reply) {
+            const Workflow workflow = GetOwn(workflows_, caller, run.id);
+            if (!run.data) {
+                runs_.CreateExecution({.kind = runs::StartKind::ByHand,
+                                       .workflow = runs::StoredWorkflow(workflow),
+                                       .executor = caller.user,
+                                       .byStranger = caller.byStranger});
+                return reply.Send(Ok());
+            }
+            if (workflow.triggerApp == triggers::kDaemonNode)
+                base::ThrowInvalid(
+                    "this workflow keeps a script running for as long as it is switched on: there is nothing "
+                    "to start");
+            if (!workflow.enabled) throw base::Error("requestError.workflowNotEnabled", "workflow is disabled");
+            if (const auto& start = types_.Traits(workflow.triggerApp); !start.api || !start.callerWaits)
+                return reply.Send(Ok(Started{WithErrorMessage([&] {
+                    const runs::ParentRun source = SourceOf(request.headers);
+                    std::string data = start.api && caller.IsAgent() ? StartDataFromAgent(*run.data) : *run.data;
+                    if (caller.byStranger.value_or(false))
+                        data = chats_.WithRealSender(caller.project, source.uid, workflow.triggerApp, data);
+                    return runs_.CreateExecution({.kind = runs::StartKind::Trigger,
+                                                  .workflow = runs::StoredWorkflow(workflow),
+                                                  .data = std::move(data),
+                                                  .byStranger = caller.byStranger,
+                                                  .parent = source});
+                })}));
 
-                    // An agent looks for the steps that have failed.
-                    const auto answer = [reply, names_run = caller.IsAgent()](const std::string& body,
-                                                                              const std::string& uid) {
-                        json::Object result{{"sync", true}, {"body", body}};
-                        if (names_run) result.emplace("uid", uid);
-                        reply.Send(Ok(result));
-                    };
-                    try {
-                        const std::string body = caller.IsAgent() ? BodyFromAgent(*run.data) : *run.data;
-                        published_.Call(workflow, CallOf(workflow, request, body),
-                                        caller.byStranger.value_or(false), answer);
-                    } catch (const base::Error& error) {
-                        answer(ErrorBody(error.Code(), error.what()), "");
-                    }
-                });
+            // An agent looks for the steps that have failed.
+            const auto answer = [reply, names_run = caller.IsAgent()](const std::string& body, const std::string& uid) {
+                json::Object result{{"sync", true}, {"body", body}};
+                if (names_run) result.emplace("uid", uid);
+                reply.Send(Ok(result));
+            };
+            try {
+                const std::string body = caller.IsAgent() ? BodyFromAgent(*run.data) : *run.data;
+                published_.Call(workflow, CallOf(workflow, request, body), caller.byStranger.value_or(false), answer);
+            } catch (const base::Error& error) {
+                answer(ErrorBody(error.Code(), error.what()), "");
+            }
+        });
 }
 
 }  // namespace api

@@ -30,9 +30,10 @@ BOOST_DESCRIBE_STRUCT(VersionRequest, (), (workflowId, version))
 // Beside the version to which somebody goes back: what that person sees of the workflow.
 struct SeenWorkflow {
     std::optional<std::int64_t> currentVersion;
+    std::optional<std::string> currentDigest;
     std::optional<bool> wasEnabled;
 };
-BOOST_DESCRIBE_STRUCT(SeenWorkflow, (), (currentVersion, wasEnabled))
+BOOST_DESCRIBE_STRUCT(SeenWorkflow, (), (currentVersion, currentDigest, wasEnabled))
 
 struct ListedVersion : workflows::WorkflowVersion {
     // What the summary says when this server has written it.
@@ -81,7 +82,7 @@ void WorkflowVersionsApi::Register(Routes& routes) {
                     const std::int64_t version = WithErrorMessage([&] {
                         return saver_.RollbackWorkflowVersion(
                             caller.project, caller.user, request.workflowId, request.version,
-                            {.version = seen.currentVersion, .enabled = seen.wasEnabled});
+                            {seen.currentVersion, seen.currentDigest, seen.wasEnabled});
                     });
                     json::Object answer{{"newVersion", version}};
                     lost_tools_.AddTo(answer, caller, request.workflowId, tools);

@@ -30,14 +30,20 @@ export interface Version {
   createAt: string;
 }
 
-// What a page shows of a workflow: its version, and whether it is on. A change is refused if either is another one by now.
-export interface Seen {
+// The stored version from which a document comes. A restored server gives the same numbers again, but not the same digests.
+export interface Origin {
   version: number;
+  digest?: string;
+}
+
+// What a page shows of a workflow: its version, and whether it is on. A change is refused if either is another one by now.
+export interface Seen extends Origin {
   enabled: boolean;
 }
 
 interface Created {
   id: number;
+  currentDigest: string;
   enabled: boolean;
   triggerUrl: string;
 }
@@ -59,25 +65,26 @@ export const fetchStartProblem = async (id: number) =>
   (await read<{ problem: string }>(`workflow/start_problem/${id}`, { method: "GET" })).problem;
 // The version counts how often it was saved.
 export const fetchWorkflow = (id: number, project?: string) =>
-  read<Workflow & { currentVersion: number }>("workflow/get", { body: { id }, project });
+  read<Workflow & { currentVersion: number; currentDigest?: string }>("workflow/get", { body: { id }, project });
 export const createWorkflow = (workflow: Workflow) => call<Created>("workflow/create", { body: workflow });
 // Tools that a workflow offers no longer, or under another name, with the agents that had chosen them.
 export type LostTools = { name: string; agents: string[] }[];
 interface Saved {
   currentVersion: number;
+  currentDigest: string;
   enabled: boolean;
   lostTools?: LostTools;
 }
 // Replaces only what the person has seen, and leaves the workflow on or off as it is. "patient": it has code that the
 // server compiles before it answers.
-export const modifyWorkflow = (workflow: Workflow, { version, enabled: wasEnabled }: Seen, patient: boolean) =>
+export const modifyWorkflow = (workflow: Workflow, { version, digest, enabled: wasEnabled }: Seen, patient: boolean) =>
   call<Saved>("workflow/modify", {
-    body: { ...workflow, version, wasEnabled },
+    body: { ...workflow, version, digest, wasEnabled },
     patient,
   });
 // With a version, it is refused if a newer one is stored.
-export const turnWorkflow = (id: number, on: boolean, version?: number) =>
-  call("workflow/enabled", { body: { id, enabled: on, version } });
+export const turnWorkflow = (id: number, on: boolean, version?: number, digest?: string) =>
+  call("workflow/enabled", { body: { id, enabled: on, version, digest } });
 export const deleteWorkflows = (ids: number[]) => call("workflow/delete", { body: { ids } });
 // Starts it by hand, whether it is on or off.
 export const runWorkflow = (id: number) => call("workflow/run", { body: { id } });
@@ -95,9 +102,22 @@ export const tryGoPlugin = (workflowId: number, nodeId: string, code: string) =>
 
 export const listVersions = (workflowId: number, { limit, offset }: Pick<Query, "limit" | "offset">) =>
   read<Page<Version>>("workflow/version/list", { body: { workflowId, limit, offset } });
+const getVersion = (workflowId: number, version: number) =>
+  read<{ apps: string; md5: string }>("workflow/version/get", { body: { workflowId, version } });
 export const fetchVersion = async (workflowId: number, version: number): Promise<Workflow> =>
-  JSON.parse((await read<{ apps: string }>("workflow/version/get", { body: { workflowId, version } })).apps);
-export const rollBack = (workflowId: number, version: number, { version: currentVersion, enabled: wasEnabled }: Seen) =>
+  JSON.parse((await getVersion(workflowId, version)).apps);
+// Undefined when another version has its number by now.
+export async function fetchOrigin(workflowId: number, { version, digest }: Origin): Promise<Workflow | undefined> {
+  const { apps, md5 } = await getVersion(workflowId, version);
+  return !digest || md5 === digest ? JSON.parse(apps) : undefined;
+}
+export const rollBack = (workflowId: number, version: number, seen: Seen) =>
   call<{ newVersion: number; lostTools?: LostTools }>("workflow/version/rollback", {
-    body: { workflowId, version, currentVersion, wasEnabled },
+    body: {
+      workflowId,
+      version,
+      currentVersion: seen.version,
+      currentDigest: seen.digest,
+      wasEnabled: seen.enabled,
+    },
   });

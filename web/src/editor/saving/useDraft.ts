@@ -1,4 +1,5 @@
 import { ref, watch, type Ref } from "vue";
+import type { Origin } from "../../api/workflows/workflows";
 import { chooseProject, ownProject, session } from "../../session/session";
 import { forgetUnsaved, leftUnder, recallUnsaved, rememberUnsaved } from "../../state/unsaved";
 import { useKept } from "../../state/useKept";
@@ -36,31 +37,31 @@ export function takeAlong(id: number): boolean {
 export function useDraft(
   { workflow, workflowId, history, readOnly }: Editor,
   saved: Ref<Workflow>,
-  version: Ref<number>,
+  origin: Ref<Origin>,
 ) {
   const keyOf = draftNames();
-  const savedVersion = version.value;
+  const savedOrigin = origin.value;
   const { keepSoon, drop, restore } = useKept(
     () => keyOf(workflowId.value),
-    () => ({ version: version.value, workflow: workflow.value }),
+    () => ({ version: origin.value.version, digest: origin.value.digest, workflow: workflow.value }),
   );
 
   function discard() {
     history.change(saved.value);
-    version.value = savedVersion;
+    origin.value = savedOrigin;
   }
 
   const restored = ref(
     !readOnly &&
       restore((kept) => {
         if (isSame(workflow.value, kept.workflow)) return false;
-        version.value = kept.version;
+        origin.value = { version: kept.version, digest: kept.digest };
         history.change(kept.workflow);
         return true;
       }),
   );
 
-  watch([workflow, saved, version], () => {
+  watch([workflow, saved, origin], () => {
     keepSoon();
     if (workflow.value !== saved.value) return;
     drop();

@@ -4,7 +4,7 @@ import { isMissing, isRefusal } from "../../api/call";
 import { isOutdated } from "../../api/versions";
 import {
   createWorkflow,
-  fetchVersion,
+  fetchOrigin,
   fetchWorkflow,
   listVersions,
   listWorkflows,
@@ -12,6 +12,7 @@ import {
   rollBack,
   turnWorkflow,
   type LostTools,
+  type Origin,
   type Seen,
 } from "../../api/workflows/workflows";
 import { asked } from "../../forms/confirm";
@@ -26,9 +27,8 @@ import { isCompiled } from "../../workflow/nodeTypes";
 import type { Editor } from "../state/useEditor";
 import { useDraft } from "./useDraft";
 
-export interface Stored {
+export interface Stored extends Origin {
   workflow: Workflow;
-  version: number;
   // Why there is only this browser's draft of it, as the key of a text.
   lost?: "form.deleted_kept" | "workflows.shut_out";
 }
@@ -41,8 +41,8 @@ export interface Conflict extends Stored {
 }
 
 export async function fetchStored(id: number, project?: string): Promise<Stored> {
-  const { currentVersion: version, ...workflow } = await fetchWorkflow(id, project);
-  return { version, workflow: spread(workflow) };
+  const { currentVersion: version, currentDigest: digest, ...workflow } = await fetchWorkflow(id, project);
+  return { version, digest, workflow: spread(workflow) };
 }
 
 function tellOfLostTools(lost: LostTools = []) {
@@ -61,11 +61,13 @@ export function useSaving(editor: Editor, opened: Stored) {
   // The action that waits for confirmation, since it would make a workflow with known faults go live.
   const held = ref<"save" | "switch">();
   // The version that the document here comes from. A newer one is somebody else's.
-  const version = ref(opened.version);
+  const origin = shallowRef<Origin>(opened);
+  const version = computed(() => origin.value.version);
   // What was sent and not confirmed. It may have arrived all the same.
   const unconfirmed: Workflow[] = [];
   const isOurs = (stored: Workflow) => unconfirmed.some((sent) => isSame(spread(sent), stored));
-  const draft = useDraft(editor, saved, version);
+  const seen = (): Seen => ({ version: version.value, digest: origin.value.digest, enabled: enabled.value });
+  const draft = useDraft(editor, saved, origin);
   const { project } = session;
 
   async function findUnconfirmed(): Promise<number> {
@@ -74,7 +76,7 @@ export function useSaving(editor: Editor, opened: Stored) {
       for (const { id } of list ?? []) {
         const stored = await fetchStored(id);
         if (!isOurs(stored.workflow)) continue;
-        version.value = stored.version;
+        origin.value = stored;
         return id;
       }
     }
@@ -83,15 +85,15 @@ export function useSaving(editor: Editor, opened: Stored) {
 
   // Null when the newer version is our own, or when others have only moved nodes: these then stand there here, too.
   async function findConflict(stored: Stored): Promise<Conflict | null> {
-    const origin = await fetchOrigin();
+    const before = await findOrigin();
     if (!isOurs(stored.workflow)) {
-      if (!isSame(placeLike(origin, stored.workflow), stored.workflow))
-        return { ...stored, differences: compare(origin, stored.workflow), ...(await findAuthors()) };
-      const placed = placeLike(workflow.value, stored.workflow, origin);
+      if (!isSame(placeLike(before, stored.workflow), stored.workflow))
+        return { ...stored, differences: compare(before, stored.workflow), ...(await findAuthors()) };
+      const placed = placeLike(workflow.value, stored.workflow, before);
       if (!changed.value) saved.value = placed;
       history.change(placed);
     }
-    version.value = stored.version;
+    origin.value = stored;
     return null;
   }
 
@@ -127,7 +129,7 @@ export function useSaving(editor: Editor, opened: Stored) {
   // Changes the workflow that this page shows. False when it is another one by now: then there is a question first.
   async function changeShown(work: (seen: Seen) => Promise<unknown>): Promise<boolean> {
     try {
-      await work({ version: version.value, enabled: enabled.value });
+      await work(seen());
       return true;
     } catch (error) {
       if (!isOutdated(error)) throw error;
@@ -135,9 +137,11 @@ export function useSaving(editor: Editor, opened: Stored) {
     }
   }
 
-  async function fetchOrigin(): Promise<Workflow> {
+  // Without it, what others have stored is compared with what is here.
+  async function findOrigin(): Promise<Workflow> {
     try {
-      return spread(await fetchVersion(workflowId.value, version.value));
+      const before = await fetchOrigin(workflowId.value, origin.value);
+      return before ? spread(before) : workflow.value;
     } catch (error) {
       if (!isRefusal(error, "requestError.notExist")) throw error;
       return workflow.value;
@@ -148,7 +152,7 @@ export function useSaving(editor: Editor, opened: Stored) {
   async function hasArrived(sent: Workflow): Promise<boolean> {
     const stored = await fetchStored(workflowId.value);
     if (!isSame(spread(sent), stored.workflow)) return false;
-    version.value = stored.version;
+    origin.value = stored;
     return true;
   }
 
@@ -160,13 +164,14 @@ export function useSaving(editor: Editor, opened: Stored) {
     const isSlow = sent.apps.some(({ template }) => isCompiled(template));
     try {
       if (workflowId.value) {
-        const seen = { version: version.value, enabled: enabled.value };
-        const stored = await modifyWorkflow(document, seen, isSlow);
-        ({ currentVersion: version.value, enabled: enabled.value } = stored);
+        const stored = await modifyWorkflow(document, seen(), isSlow);
+        origin.value = { version: stored.currentVersion, digest: stored.currentDigest };
+        enabled.value = stored.enabled;
         tellOfLostTools(stored.lostTools);
       } else {
-        ({ id: workflowId.value, enabled: enabled.value } = await createWorkflow(document));
-        version.value = 1;
+        const created = await createWorkflow(document);
+        ({ id: workflowId.value, enabled: enabled.value } = created);
+        origin.value = { version: 1, digest: created.currentDigest };
       }
     } catch (error) {
       if (isOutdated(error)) return (await catchUp()) && store(workflow.value);
@@ -189,12 +194,13 @@ export function useSaving(editor: Editor, opened: Stored) {
       return store(sent);
     }
     try {
-      ({ id: workflowId.value } = await createWorkflow({ ...sent, workflowId: 0, uid: "", enabled: false, project }));
+      const created = await createWorkflow({ ...sent, workflowId: 0, uid: "", enabled: false, project });
+      workflowId.value = created.id;
+      origin.value = { version: 1, digest: created.currentDigest };
     } catch (error) {
       if (isRefusal(error, "unreachable")) unconfirmed.push(sent);
       throw error;
     }
-    version.value = 1;
     unconfirmed.length = 0;
     saved.value = sent;
     return true;
@@ -222,11 +228,11 @@ export function useSaving(editor: Editor, opened: Stored) {
   }
 
   // The next save replaces that version.
-  const overrule = (stored: Stored) => (version.value = stored.version);
+  const overrule = (stored: Stored) => (origin.value = stored);
 
   // The server's version replaces the local one; undo brings the local one back.
   function take(stored: Stored) {
-    version.value = stored.version;
+    origin.value = stored;
     saved.value = stored.workflow;
     enabled.value = stored.workflow.enabled;
     history.change(stored.workflow);
@@ -248,7 +254,9 @@ export function useSaving(editor: Editor, opened: Stored) {
   // Switching off is never refused.
   async function turn(on: boolean): Promise<boolean> {
     try {
-      const done = await changeShown((seen) => turnWorkflow(workflowId.value, on, on ? seen.version : undefined));
+      const done = await changeShown((seen) =>
+        on ? turnWorkflow(workflowId.value, on, seen.version, seen.digest) : turnWorkflow(workflowId.value, on),
+      );
       if (done) enabled.value = on;
       return done;
     } catch (error) {

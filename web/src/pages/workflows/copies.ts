@@ -44,7 +44,9 @@ export async function download(copy: Copy) {
       secretsOf(node).map(({ key }) => [key, ""]),
     ),
   );
-  saveText(prettyJson({ ...copy, workflowId: 0, project: "", user: "", apps, references }), `${copy.name}.json`);
+  // By the digest, somebody could try out guesses of them.
+  const shared = { ...copy, currentDigest: undefined, workflowId: 0, project: "", user: "", apps, references };
+  saveText(prettyJson(shared), `${copy.name}.json`);
 }
 
 export function readCopy(text: string): Copy {
