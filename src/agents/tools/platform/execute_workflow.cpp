@@ -27,6 +27,8 @@ constexpr std::string_view kWentOn = "The workflow went on after these failures,
 constexpr std::string_view kUnclear =
     "The server can't tell at the moment how the run stands. Look at it with get_execution before you start another "
     "one.";
+constexpr std::string_view kStopped =
+    "the agent was stopped before the workflow had ended. The run may go on: find out before you start another one";
 
 struct Started {
     bool sync = false;  // and already answered, with `body`
@@ -166,6 +168,16 @@ std::string Params(const PlatformCall& call) {
     return text;
 }
 
+std::string RunToEnd(const PlatformCall& call, std::int64_t id, const std::string& data) {
+    std::string answer = call.Send({.method = "POST",
+                                    .path = "/v1/workflow/run",
+                                    .body = json::Text({{"id", id}, {"data", data}}),
+                                    .timeout = PlatformCall::kNoTimeout});
+    const auto started = json::To<Started>(ResultIn(answer));
+    if (started.sync) return started.body.empty() ? answer : AnswerOf(call, started);
+    return started.uid.empty() ? answer : WaitForEnd(call, started.uid);
+}
+
 }  // namespace
 
 void CheckMayStart(const ToolContext& context) {
@@ -182,13 +194,13 @@ std::string ExecuteWorkflow(const PlatformCall& call) {
     const std::int64_t id = WorkflowId(call.Required("workflow_id"));
     call.Context().reach.CheckWorkflow(id);
     CheckMayStart(call.Context());
-    std::string answer = call.Send({.method = "POST",
-                                    .path = "/v1/workflow/run",
-                                    .body = json::Text({{"id", id}, {"data", Params(call)}}),
-                                    .timeout = PlatformCall::kNoTimeout});
-    const auto started = json::To<Started>(ResultIn(answer));
-    if (started.sync) return started.body.empty() ? answer : AnswerOf(call, started);
-    return started.uid.empty() ? answer : WaitForEnd(call, started.uid);
+    const std::string data = Params(call);
+    try {
+        return RunToEnd(call, id, data);
+    } catch (const base::Error&) {
+        if (!call.Context().stop.stop_requested()) throw;
+        base::ThrowInternal(std::string(kStopped));
+    }
 }
 
 std::string WorkflowAgentToolsPrompt(const std::vector<workflows::WorkflowInterface>& workflows) {

@@ -330,7 +330,8 @@ TEST_P(PlatformToolsTest, AWorkflowIsAwaitedUntilItEndsOrTheAgentIsStopped) {
         std::this_thread::sleep_for(std::chrono::milliseconds(50));
         stop.request_stop();
     });
-    EXPECT_EQ(Call("execute_workflow", R"({"workflow_id": 7})").observation, R"({"error": "the agent was stopped"})");
+    EXPECT_NE(Call("execute_workflow", R"({"workflow_id": 7})").observation.find("The run may go on"),
+              std::string::npos);
 
     EXPECT_TRUE(Does("execute_workflow", R"({"workflow_id": 7, "params": "{\"days\": 3"})")
                     .starts_with(R"({"error": "params is not valid JSON: )"));
