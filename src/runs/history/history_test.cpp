@@ -10,6 +10,7 @@
 #include "runs/history/fast_log.h"
 #include "runs/history/purge.h"
 #include "runs/history/search_index.h"
+#include "runs/history/summaries.h"
 #include "runs/live/search_text.h"
 #include "runs/records/app_inst.h"
 #include "runs/records/execution_rows.h"
@@ -309,6 +310,32 @@ TEST_P(HistoryTest, OldRunsGoWithAllThatBelongsToThem) {
         EXPECT_EQ(connection.Value<std::int64_t>("select count(*) from execution_fts where execution_fts match 'old'"),
                   0);
     });
+}
+
+TEST_P(HistoryTest, RunsAreKeptForSoManyDaysFromTheirEnd) {
+    const auto ago = [](int days) { return base::Now() - std::chrono::days(days); };
+    const auto add = [&](const std::string& name, const std::string& status, int days_since_end) {
+        const Execution run = Add({.name = name, .status = status, .endAt = base::TimeText(ago(days_since_end))});
+        databases->Main().Write([&](storage::Connection& connection) {
+            connection.Execute("update execution set create_at=? where id=?", ago(45), run.id);
+        });
+    };
+    add("Paid", "error", 3);
+    for (int run = 0; run < 150; ++run) add("Old", "done", 30);
+    add("Approved", "done", 5);
+    databases->Main().Write([&](storage::Connection& connection) {  // so that the block of the others is full
+        Execution next{.id = kBlockRows, .uid = "1", .name = "Open", .project = kProject, .status = "doing"};
+        connection.Insert(next);
+        connection.Execute("update execution set create_at=? where uid='1'", ago(44));
+    });
+
+    Purge purge(*databases);
+    const std::pair<const char*, const char*> cases[] = {
+        {"7", "3: Open Approved Paid"}, {"6", "3: Open Approved Paid"}, {"4", "2: Open Paid"}, {"1", "1: Open"}};
+    for (const auto& [days, left] : cases) {
+        purge.DeleteExecutionByDays(kProject, days);
+        EXPECT_EQ(Names({.project = kProject}), left) << days;
+    }
 }
 
 // Without the runs, the words couldn't be taken out any more.

@@ -117,45 +117,48 @@ private:
     std::set<const Database*> away_;
 };
 
-// Runs of one project that go together, oldest first.
-struct Batch {
-    std::vector<std::int64_t> ids;
-    std::vector<std::string> uids;
-    std::vector<accounts::OldRun> runs;
-};
-
-// The oldest that have ended, from the rows after `passed` up to `newest`. Rows made while the clock was wrong may lie
-// between younger ones, so each one's own time counts, too.
-Batch NextBatch(const RunTables& tables, const ExpiredRuns& expired, std::int64_t passed, std::int64_t newest) {
-    Batch batch;
+// The row of the first ended run after `passed`, up to `newest`.
+std::optional<std::int64_t> NextEnded(const RunTables& tables, const ExpiredRuns& expired, std::int64_t passed,
+                                      std::int64_t newest) {
+    std::optional<std::int64_t> next;
     for (const Status status : kFinalStatuses) {
         WhereClause where = expired.Where();
         where.Add("status=?", {Text(status)});
-        where.Add("id>? and id<=?", {passed, newest});
-        where.Add("(create_at is null or create_at<?) order by id limit ?",
-                  {expired.before, static_cast<std::int64_t>(kBatchSize)});
+        where.Add("id>? and id<=? order by id limit 1", {passed, next.value_or(newest)});
         for (const std::int64_t id : Numbers(tables.Connection(), "select id from " + tables.Executions(), where))
-            batch.ids.push_back(id);
+            next = id;
     }
-    if (batch.ids.empty()) return batch;
-    std::ranges::sort(batch.ids);
-    batch.ids.resize(kBatchSize, batch.ids.back());  // pad to a fixed size, so that the cached statements are reused
-    const auto rows = tables.Run("select uid, trigger_app from " + tables.Executions() + " where id " + In(kBatchSize),
-                                 {batch.ids.begin(), batch.ids.end()});
-    while (rows->Next()) {
-        batch.uids.push_back(rows->Text(0));
-        batch.runs.push_back({rows->Text(0), rows->Text(1)});
-    }
-    batch.uids.resize(kBatchSize, batch.uids.back());
-    return batch;
+    return next;
 }
 
-void Delete(const RunTables& tables, const std::string& project, const Batch& batch, accounts::DataOwners* data) {
+// A row without an end counts from its creation.
+std::vector<EndedRun> ReadEnded(const RunTables& tables, const ExpiredRuns& expired, std::int64_t first,
+                                std::int64_t last) {
+    WhereClause where = expired.Where();
+    where.Add("status " + In(kFinalStatuses.size()), {});
+    for (const Status status : kFinalStatuses) where.values.emplace_back(Text(status));
+    where.Add("id between ? and ?", {first, last});
+    std::vector<EndedRun> ended;
+    const auto rows =
+        tables.Run("select id, uid, trigger_app, case end_at when '' then create_at else end_at end from " +
+                       tables.Executions() + " " + where.sql,
+                   where.values);
+    while (rows->Next()) ended.push_back({rows->Integer(0), {rows->Text(1), rows->Text(2)}, rows->Time(3)});
+    return ended;
+}
+
+void Delete(const RunTables& tables, const std::string& project, const std::vector<std::int64_t>& ids,
+            const std::vector<accounts::OldRun>& runs, accounts::DataOwners* data) {
     Connection& connection = tables.Connection();
-    const std::vector<storage::Bound> uids(batch.uids.begin(), batch.uids.end());
+    // Padded to a fixed size, so that the cached statements are reused.
+    std::vector<storage::Bound> rows(ids.begin(), ids.end());
+    rows.resize(kBatchSize, rows.back());
+    std::vector<storage::Bound> uids;
+    for (const accounts::OldRun& run : runs) uids.emplace_back(run.uid);
+    uids.resize(kBatchSize, uids.back());
     const std::string in = In(kBatchSize);
-    InvalidateSummaries(tables, project, batch.ids);
-    tables.Change("delete from " + tables.Executions() + " where id " + in, {batch.ids.begin(), batch.ids.end()});
+    InvalidateSummaries(tables, project, ids);
+    tables.Change("delete from " + tables.Executions() + " where id " + in, rows);
     tables.Change("delete from " + tables.Instances() + " where execution_uid " + in, uids);
     connection.Change("delete from local_variable_inst where execution_uid " + in, uids);
     connection.Change("delete from sub_execution where p_uid " + in, uids);
@@ -284,30 +287,58 @@ void Purge::DeleteMarked(Database& database, const std::stop_token& stop) {
 
 void Purge::DeleteUpTo(Database& database, Week week, const ExpiredRuns& expired, std::int64_t newest,
                        const std::stop_token& stop) {
-    const std::string& project = expired.project;
+    const auto read = [&](auto look, auto... values) {
+        return database.Read([&](Connection& connection) {
+            return look(RunTables(connection, week, expired.project), expired, values...);
+        });
+    };
+    std::map<std::int64_t, base::Time>& first_ends = first_ends_[{&database, week, expired.Key()}];
     for (std::int64_t passed = 0; !stop.stop_requested();) {
-        const Batch batch = database.Read([&](Connection& connection) {
-            return NextBatch(RunTables(connection, week, project), expired, passed, newest);
-        });
-        if (batch.ids.empty()) return;
-        passed = batch.ids.back();
-        // The index can't find their words without their texts, so it lets go of them first: should this process end in
-        // between, the runs go all the same in the next round.
-        const std::vector<SearchEntry> found_by = ReadSearchEntries(database, batch.ids);
-        RemoveWords(database, found_by);
-        if (data_) data_->ForgetElsewhere(project, batch.runs);
-        // Throttling: other writers get a little more time than the deletion blocked them, so that a busy server
-        // deletes about as many runs as it can store. On MySQL they work concurrently. The time spent waiting for them
-        // doesn't count.
-        const auto in_the_way = database.Write([&](Connection& connection) {
-            const auto began = Clock::now();
-            Delete(RunTables(connection, week, project), project, batch, data_);
-            return connection.IsSqlite() ? Clock::now() - began : 0ns;
-        });
-        RemoveWords(database, found_by);  // the index may have come to them only now
-        removed_words_ += static_cast<std::int64_t>(found_by.size());
-        Rest(in_the_way * 3 / 2, stop);
+        const auto next = read(NextEnded, passed, newest);
+        if (!next) return;
+        const std::int64_t block = *next / kBlockRows;
+        passed = (block + 1) * kBlockRows - 1;
+        if (const auto known = first_ends.find(block); known != first_ends.end() && known->second >= expired.before)
+            continue;
+
+        base::Time first_end = base::Now();  // open runs end later
+        std::vector<EndedRun> ended = read(ReadEnded, *next, std::min(passed, newest));
+        const auto staying =
+            std::ranges::partition(ended, [&](const EndedRun& run) { return run.end < expired.before; });
+        for (const EndedRun& run : staying) first_end = std::min(first_end, run.end);
+        const std::span due(ended.begin(), staying.begin());
+        for (std::size_t done = 0; done < due.size() && !stop.stop_requested(); done += kBatchSize)
+            DeleteRuns(database, week, expired.project, due.subspan(done, std::min(kBatchSize, due.size() - done)),
+                       stop);
+        if (staying.empty() || passed > newest || stop.stop_requested()) first_ends.erase(block);
+        else first_ends[block] = first_end;
     }
+}
+
+void Purge::DeleteRuns(Database& database, Week week, const std::string& project, std::span<const EndedRun> ended,
+                       const std::stop_token& stop) {
+    std::vector<std::int64_t> ids;
+    std::vector<accounts::OldRun> runs;
+    for (const EndedRun& one : ended) {
+        ids.push_back(one.id);
+        runs.push_back(one.run);
+    }
+    // The index can't find their words without their texts, so it lets go of them first: should this process end in
+    // between, the runs go all the same in the next round.
+    const std::vector<SearchEntry> found_by = ReadSearchEntries(database, ids);
+    RemoveWords(database, found_by);
+    if (data_) data_->ForgetElsewhere(project, runs);
+    // Throttling: other writers get a little more time than the deletion blocked them, so that a busy server deletes
+    // about as many runs as it can store. On MySQL they work concurrently. The time spent waiting for them doesn't
+    // count.
+    const auto in_the_way = database.Write([&](Connection& connection) {
+        const auto began = Clock::now();
+        Delete(RunTables(connection, week, project), project, ids, runs, data_);
+        return connection.IsSqlite() ? Clock::now() - began : 0ns;
+    });
+    RemoveWords(database, found_by);  // the index may have come to them only now
+    removed_words_ += static_cast<std::int64_t>(found_by.size());
+    Rest(in_the_way * 3 / 2, stop);
 }
 
 void Purge::Rest(Clock::duration time, const std::stop_token& stop) {

@@ -5,8 +5,10 @@
 #include <map>
 #include <mutex>
 #include <set>
+#include <span>
 #include <stop_token>
 #include <string>
+#include <tuple>
 #include <vector>
 
 #include "accounts/data_owners.h"
@@ -15,6 +17,12 @@
 #include "storage/database.h"
 
 namespace runs {
+
+struct EndedRun {
+    std::int64_t id = 0;  // of its row
+    accounts::OldRun run;
+    base::Time end;
+};
 
 // Deletes old runs with everything that belongs to them, a few at a time, so that new runs never wait for it. Open runs
 // stay, however old they are. An unreachable database is skipped until the next round.
@@ -27,7 +35,7 @@ public:
     // Deletes everything that is due, now and then every minute. One process of an installation does this.
     void Run(const std::stop_token& stop);
 
-    // The runs of the project that are older than this many days. A text that is no number deletes nothing.
+    // The runs of the project that ended more than this many days ago. A text that is no number deletes nothing.
     void DeleteExecutionByDays(const std::string& project, const std::string& days, const std::stop_token& stop = {});
     // Deletes all runs of all projects that have ended until now. Returns when they are gone, or after a few seconds
     // while the work goes on, in whichever process does it. Throws Unavailable when a database was unreachable; the
@@ -46,6 +54,8 @@ private:
     void DeleteExpired(const ExpiredRuns& expired, const std::stop_token& stop);
     void DeleteUpTo(storage::Database& database, Week week, const ExpiredRuns& expired, std::int64_t newest,
                     const std::stop_token& stop);
+    void DeleteRuns(storage::Database& database, Week week, const std::string& project, std::span<const EndedRun> ended,
+                    const std::stop_token& stop);
     void DeleteLooseLinks(storage::Database& database, const std::stop_token& stop);
     bool HasNewMark();
     void MergeSearchIndex(const std::stop_token& stop);
@@ -54,6 +64,9 @@ private:
     storage::Databases& databases_;
     accounts::DataOwners* const data_;
     Retention retention_;
+    // By ExpiredRuns::Key and kBlockRows: where runs had to stay, since they took long, none of them ended before this.
+    // So each round reads only the blocks in which one is due.
+    std::map<std::tuple<const storage::Database*, Week, std::string>, std::map<std::int64_t, base::Time>> first_ends_;
     std::set<std::int64_t> unused_;  // workflows whose versions the last call found unused
     std::map<const storage::Database*, std::int64_t> last_links_;  // that were looked at
     std::int64_t removed_words_ = 0;                               // so many runs' since the search index was merged

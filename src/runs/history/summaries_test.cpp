@@ -207,7 +207,7 @@ TEST_P(SummariesTest, ListsAndFiguresAreExactAtEveryMoment) {
 
     Purge(*databases_).DeleteExecutionByDays("p", "5");
     std::erase_if(model_, [](const Execution& run) {
-        return run.project == "p" && IsFinal(ToStatus(run.status)) && run.createAt < base::Now() - 5 * 24h;
+        return run.project == "p" && IsFinal(ToStatus(run.status)) && run.endAt < base::TimeText(base::Now() - 5 * 24h);
     });
     CheckAll("after cleaning");
     MoveSomeOpenRunsOn();

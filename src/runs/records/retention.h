@@ -22,7 +22,7 @@ BOOST_DESCRIBE_STRUCT(LogConfig, (), (days, enabled))
 // Runs that are kept no longer. Whoever deletes what is old takes from here which runs these are.
 struct ExpiredRuns {
     std::string project;  // "": in all projects
-    base::Time before;    // they began earlier
+    base::Time before;    // they ended earlier; those without a row, which alone knows the end, began earlier
 
     // What tells them from other runs, whenever they began: conditions for any table that has these columns.
     WhereClause Where() const;
