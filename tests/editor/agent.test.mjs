@@ -119,14 +119,14 @@ test("questions can be answered that come with a picture or with another questio
     if (role === "tool") return { text: "Here is dot.png", calls: [ask("Large?", ["Huge", "Tiny"])] };
     if (text === "Tiny")
       return { calls: [ask("Which ink?", ["Green", "Grey"]), ask("Which paper?", ["Thick", "Thin"])] };
-    return { text: `${text} it is.` };
+    return { text: `${text} it is, as in dot.png.` };
   };
   await say("Draw");
   await expectVisible(page.locator("article img").last());
   await button("Tiny").click();
   await button("Thin").waitFor();
   await button("Green").click();
-  await expectVisible(text("Green it is."));
+  await expectVisible(page.locator("article", { hasText: "Green it is" }).locator("img"));
   assert.ok(await button("Thin").isDisabled());
 });
 
@@ -397,18 +397,20 @@ test("a photo that is too large is sent smaller", async () => {
 test("a file that the agent has made is downloaded, and its letter keeps its lines", async () => {
   models.answer = ({ messages }) => {
     const { role, text } = messages.at(-1);
-    if (role !== "tool") return { calls: [{ name: "write", args: { path: "out/my table.csv", content: "a,b" } }] };
+    if (role !== "tool")
+      return { calls: [{ name: "write", args: { path: "out/my table #1 (new).csv", content: "a,b" } }] };
     const [path] = /\/.*/.exec(text);
-    return { text: `[Your table](<${path}>), [once more](out/my table.csv)\n\nKind regards\nAda` };
+    const links = `[Your table](<${path}>), [once more](out/my table #1 (new).csv), [and again](sandbox:${path})`;
+    return { text: `${links}\n\nKind regards\nAda` };
   };
   await beginAnew();
   await say("Make a table");
-  for (const name of ["Your table", "once more"]) {
+  for (const name of ["Your table", "once more", "and again"]) {
     const [file] = await Promise.all([
       page.waitForEvent("download"),
       page.getByRole("link", { name, exact: true }).click(),
     ]);
-    assert.equal(file.suggestedFilename(), "my table.csv");
+    assert.equal(file.suggestedFilename(), "my table #1 (new).csv");
   }
   assert.equal(await page.locator("article p").last().innerText(), "Kind regards\nAda");
 });

@@ -14,6 +14,7 @@ markdown.linkify.set({ fuzzyLink: false });
 type Token = ReturnType<typeof markdown.parse>[number];
 
 const maxFileLink = 500;
+const fileLink = /^\[([^[\]\n]+)\]\(((?:[^()<>"\n]|\([^()<>"\n]*\))+\.\w+)\)/;
 // Colours take far longer than the text.
 const maxColoured = 10_000;
 
@@ -39,10 +40,11 @@ markdown.renderer.rules.image = (tokens, at) => {
 // In an answer, lines end where the model has ended them, as in a letter. Those of skills are only wrapped.
 markdown.renderer.rules.softbreak = (_tokens, _at, _options, env: Context) => (env.isAnswer ? "<br>\n" : "\n");
 
-// The path that a link to a file of the project names; "" for one to anything else.
+// The path that a link to a file of the project names; "" for one to anything else. Some models write "sandbox:" before
+// the paths of all files that they have made.
 function pathIn(link: string): string {
-  const path = link.replace(/^file:\/\//, "").replace(/^\.\//, "");
-  if (/^[a-z][a-z\d+.-]*:|^\/\/|#/i.test(path)) return "";
+  const path = link.replace(/^(file:\/\/|sandbox:)/, "").replace(/^\.\//, "");
+  if (/^([a-z][a-z\d+.-]*:|\/\/|#)/i.test(path)) return "";
   try {
     return decodeURIComponent(path);
   } catch {
@@ -60,12 +62,12 @@ markdown.renderer.rules.link_open = (tokens, at, options, env: Context, self) =>
   return self.renderToken(tokens, at, options);
 };
 
-// Markdown takes "[Report](my report.pdf)" for no link.
+// Markdown takes "[Report](my report (1).pdf)" for no link.
 markdown.inline.ruler.before("link", "file_link", (state, silent) => {
   if (!(state.env as Context).isAnswer || state.src[state.pos] !== "[") return false;
   const near = state.src.slice(state.pos, state.pos + maxFileLink);
-  const [whole, words, path] = /^\[([^[\]\n]+)\]\(([^()<>"\n]* [^()<>"\n]*\.\w+)\)/.exec(near) ?? [];
-  if (!whole || !words || !path) return false;
+  const [whole, words, path] = fileLink.exec(near) ?? [];
+  if (!whole || !words || !path?.trim().includes(" ")) return false;
   if (!silent) {
     state.push("link_open", "a", 1).attrs = [["href", path.trim()]];
     state.push("text", "", 0).content = words;
