@@ -3,7 +3,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { administrator, colleague } from "../api/people.mjs";
 import { choose, expectGone, expectVisible, rowAction, withEditor } from "./browser.mjs";
-import { drag, pointOf } from "./drawing.mjs";
+import { card, drag, pointOf } from "./drawing.mjs";
 import { addNext, insertValue, openStep, panel, press, runTest, setting } from "./panels.mjs";
 import { load } from "./modules.mjs";
 
@@ -242,6 +242,24 @@ test("choices keep their own values when they are worded anew, and members of ot
   await saveWording("Red\nNavy\nLarge");
   await saveWording("Red\nNavy\nLarge (over 500 EUR)");
   assert.equal((await design(uid))[0].__slot__.options[2].value, "Large");
+  const hint = "Workflows get “Large” for “Large (over 500 EUR)”.";
+  await expectVisible(page.getByText(hint));
+
+  // Whoever compares the answer learns it, too.
+  const condition = { type: "String", value1: "", operation: "equal", value2: "" };
+  const id = await publish("Paint", [
+    ["form-trigger", { form: uid, members: [] }],
+    ["IF", { relation: "and", condition_list: [condition], true: "", false: "" }],
+  ]);
+  await page.goto(`/#/workflow/${id}`);
+  await card(page, "Paint 1").click();
+  const conditions = setting(page, "condition_list");
+  await conditions.getByRole("button", { name: "Insert a value" }).first().click();
+  const picker = page.getByRole("dialog", { name: "Insert a value" });
+  await expectVisible(picker.getByText(hint));
+  await picker.getByRole("treeitem", { name: "Colour" }).first().click();
+  await expectGone(picker);
+  await expectVisible(conditions.getByText(hint));
 });
 
 test("unsaved changes come back, and a colleague's are not replaced without a question", async (context) => {
@@ -283,8 +301,8 @@ test("a task is found, answered and kept; it says when it is no longer needed, a
 
   const page = await visit(context, "/#/form_task_list", { as: bob });
   // The form's author chose all other words on its page.
-  const asker = page.getByText("quenrift asks you, for the project “Office”.");
-  await expectVisible(asker.nth(2));
+  const asker = page.getByText("quenrift asks you, through the workflow “Everybody” of the project “Office”.");
+  await expectVisible(page.getByText("through the workflow “Nobody”"));
   await page.getByRole("link", { name: "Everybody 1" }).click();
   await expectVisible(asker);
   await page.getByLabel("What do you think?").fill("Good\nso far");
@@ -477,6 +495,22 @@ test("workflows find a saved choice under its value, whatever its words", async 
     { label: "Large (over 500 EUR)", value: "Large" },
     { label: "Large", value: "Large 2" },
   ]);
+});
+
+test("of choices that are replaced at once, one whose words only go on is the same one", async () => {
+  const { rewording } = await load("designer/editing");
+  for (const [before, now, values] of [
+    ["Small / Large", "Small / Middle / Large (over 500 EUR)", ["Small", "Middle", "Large"]],
+    ["Small / Large", "Large, over 500 EUR / Tiny", ["Large", "Tiny"]],
+    ["Small / Large", "Large (blue) / Large (red) / Small", ["Large (blue)", "Large (red)", "Small"]],
+    ["New / New York", "New York (city) / Paris / Rome", ["New York (city)", "Paris", "Rome"]],
+    ["1 / 2", "10 / 20 / 30", ["10", "20", "30"]],
+  ]) {
+    const field = { __config__: { tag: "el-select", renderKey: "size" }, options: before.split(" / ") };
+    const [{ __slot__ }] = rewording(field, field)({ fields: [field] }, now.split(" / ")).fields;
+    const found = __slot__.options.map(({ value }) => value);
+    assert.deepEqual(found, values, now);
+  }
 });
 
 test("a number is read as it was meant, or not at all", async () => {

@@ -92,11 +92,13 @@ struct TaskDesc {
     std::string workflowUser;  // who asks
     accounts::ProjectTitle project;
     std::string formName;
+    std::string workflowName;  // "" for the test of one that was never saved
 
     static constexpr json::KeyName kJsonNames[] = {{"updateAt", "UpdateAt"}};
     static constexpr std::string_view kJsonOptional[] = {"formName"};
 };
-BOOST_DESCRIBE_STRUCT(TaskDesc, (), (id, formInstId, name, url, createAt, updateAt, workflowUser, project, formName))
+BOOST_DESCRIBE_STRUCT(TaskDesc, (),
+                      (id, formInstId, name, url, createAt, updateAt, workflowUser, project, formName, workflowName))
 
 struct TaskPlace {
     std::string executionUid;
@@ -119,12 +121,13 @@ struct TaskView {
     std::string workflowUser;  // who asks
     accounts::ProjectTitle project;
     std::string formName;
+    std::string workflowName;  // "" for the test of one that was never saved
 
     static constexpr std::string_view kJsonOptional[] = {"formName"};
 };
 BOOST_DESCRIBE_STRUCT(TaskView, (),
                       (executionUid, instId, uid, submitter, name, status, jsonStr, submitData, createAt, updateAt,
-                       workflowUser, project, formName))
+                       workflowUser, project, formName, workflowName))
 
 DesignedForm DesignOf(const Form& form) { return {form.uid, form.name, form.jsonStr}; }
 
@@ -236,7 +239,7 @@ void FormApi::RegisterTasks(Routes& routes) {
             const accounts::ProjectTitle project = projects_.GetTitle(task.project);
             list.push_back({task.id, task.formInstId, task.name, config::PublicLink(settings_, workspace::PageOf(task)),
                             WholeSeconds(task.createAt), WholeSeconds(task.updateAt), AskerOf(task, project), project,
-                            task.formName});
+                            task.formName, workflows_.GetWorkflowNameById(tasks_.GetWorkflowOf(task))});
         }
         return List(page.total, list);
     });
@@ -262,7 +265,8 @@ void FormApi::RegisterTasks(Routes& routes) {
                            .updateAt = WholeSeconds(own.updateAt),
                            .workflowUser = AskerOf(own, project),
                            .project = project,
-                           .formName = own.formName});
+                           .formName = own.formName,
+                           .workflowName = workflows_.GetWorkflowNameById(form.workflowId)});
     });
 }
 

@@ -174,6 +174,13 @@ std::optional<Task> FormTasks::GetTask(const TaskOwner& owner, const std::string
     return std::nullopt;
 }
 
+std::int64_t FormTasks::GetWorkflowOf(const Operation& task) {
+    const auto form = databases_.OfProject(task.project).Read([&](Connection& connection) {
+        return connection.Value<std::int64_t>("select workflow_id from form_inst where id=?", task.formInstId);
+    });
+    return form.value_or(0);
+}
+
 bool FormTasks::Close(const Task& task, std::int64_t status, const std::string& answers) {
     const FormInst& form = task.form;
     const auto close = [&](Connection& connection) {

@@ -71,6 +71,8 @@ public:
     // With an `id` of 0, the one that is still open, else the newest.
     std::optional<Task> GetTask(const TaskOwner& owner, const std::string& execution_uid, const std::string& node_id,
                                 std::int64_t id = 0);
+    // The id of the workflow that asks; 0 for the test of one that was never saved.
+    std::int64_t GetWorkflowOf(const FormInstOperation& task);
     // False when it isn't open any more.
     bool Submit(const Task& task, const std::string& answers) {
         return Close(task, FormInstOperation::kSubmitted, answers);

@@ -21,6 +21,7 @@ export interface FormRow {
 // Whose workflow asks, and in which project.
 export interface Asking {
   workflowUser: string;
+  workflowName: string; // "" for a test of a workflow that was never saved
   project: ProjectTitle;
 }
 

@@ -8,5 +8,9 @@ export const titleOf = ({ name, formName }: { name: string; formName?: string })
   formName && formName !== name ? labelled(name, formName) : name;
 
 // A workflow's author chooses the title of what it asks, and all words of a form: this says whose they are.
-export const askedBy = ({ workflowUser, project }: Asking): string =>
-  t("form_tasks.asked_by", { user: workflowUser, project: projectName(project) });
+export function askedBy({ workflowUser: user, workflowName: workflow, project: title }: Asking): string {
+  const project = projectName(title);
+  return workflow
+    ? t("form_tasks.asked_by_workflow", { user, workflow, project })
+    : t("form_tasks.asked_by", { user, project });
+}
