@@ -58,7 +58,7 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
       deployments(
           services_.Make<Deployments>(databases, *state.locks, workflows.store, snippets, cloudFunctions, folder)),
       hostKeys(services_.Make<HostKeys>(folder / "ssh_known_hosts", *state.locks)),
-      runFiles(services_.Make<RunFiles>(folder)),
+      runFiles(services_.Make<RunFiles>(databases, folder)),
       voiceAssistant(services_.Make<VoiceAssistant>(databases, settings)),
       databases_(databases),
       absentPeople_(services_.Make<AbsentPeople>(databases, accounts, catalogues, settings)),

@@ -7,6 +7,7 @@
 
 #include "base/error.h"
 #include "base/log/log.h"
+#include "runs/records/open_run.h"
 
 namespace workspace {
 namespace {
@@ -30,15 +31,22 @@ void RunFiles::Closed(runs::Run& run) {
     spaces_.Inner(run.Record().project).RemoveAll(FolderOf(run.Uid()));
 }
 
+bool RunFiles::IsOpen(const std::string& project, const std::string& uid) const {
+    return databases_.OfProject(project).Read(
+        [&](storage::Connection& connection) { return connection.Count<runs::OpenRun>("where uid=?", uid) > 0; });
+}
+
 void RunFiles::RemoveOld() const {
-    static const RE2 name(R"(\.run-\d+)");
+    static const RE2 name(R"(\.run-(\d+))");
     const base::Time oldest = base::Now() - kMaxAge;
     for (const auto& project : spaces_.List("").value_or(std::vector<base::Folder::Entry>())) {
         if (!project.isFolder) continue;
         try {
             const base::Folder space = spaces_.Inner(project.name);
             for (const auto& entry : space.List("").value_or(std::vector<base::Folder::Entry>()))
-                if (entry.changedAt < oldest && RE2::FullMatch(entry.name, name)) space.RemoveAll(entry.name);
+                if (std::string uid;
+                    entry.changedAt < oldest && RE2::FullMatch(entry.name, name, &uid) && !IsOpen(project.name, uid))
+                    space.RemoveAll(entry.name);
         } catch (const base::Error& error) {
             base::log::Error("the old files of runs in project {} can't be removed: {}", project.name, error.what());
         }

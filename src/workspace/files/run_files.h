@@ -6,6 +6,7 @@
 
 #include "base/files/paths.h"
 #include "runs/live/observer.h"
+#include "storage/database.h"
 
 namespace workspace {
 
@@ -13,16 +14,20 @@ namespace workspace {
 // every machine and after a restart, and whatever opens the project's files opens these, too. They vanish with the run.
 class RunFiles final : public runs::Observer {
 public:
-    explicit RunFiles(const std::filesystem::path& server_folder) : spaces_(server_folder / "space") {}
+    RunFiles(storage::Databases& databases, const std::filesystem::path& server_folder)
+        : databases_(databases), spaces_(server_folder / "space") {}
 
     // Returns the file's path as nodes name it, from the server's folder.
     std::string SaveFile(const runs::Run& run, const std::string& name, std::string_view content) const;
 
     void Closed(runs::Run& run) override;
-    // Removes what a crash has left, and what a run hasn't used for ten days.
+    // Removes what a crash has left, after ten days. A run may wait for longer, and keeps its files.
     void RemoveOld() const;
 
 private:
+    bool IsOpen(const std::string& project, const std::string& uid) const;
+
+    storage::Databases& databases_;
     const base::Folder spaces_;
 };
 

@@ -4,6 +4,8 @@
 
 #include <set>
 
+#include "runs/records/open_run.h"
+#include "runs/schema.h"
 #include "storage/test_database.h"
 
 namespace workspace {
@@ -13,6 +15,12 @@ namespace fs = std::filesystem;
 
 TEST(RunFiles, WhatACrashHasLeftVanishesAfterTenDays) {
     const storage::TestDatabase home;
+    storage::Databases databases(home.Open());
+    databases.Main().Prepare(runs::Tables());
+    databases.Main().Write([](storage::Connection& connection) {
+        runs::OpenRun waiting{.uid = "3", .project = "p"};
+        connection.Insert(waiting);
+    });
     const fs::path space = home.Folder() / "space/p";
     const auto make = [&](const char* name, int days) {
         fs::create_directories(space / name / "inner");
@@ -20,12 +28,13 @@ TEST(RunFiles, WhatACrashHasLeftVanishesAfterTenDays) {
     };
     make(".run-1", 11);
     make(".run-2", 9);
+    make(".run-3", 11);
     make(".run-mine", 11);
     make("reports", 11);
-    RunFiles(home.Folder()).RemoveOld();
+    RunFiles(databases, home.Folder()).RemoveOld();
     std::set<std::string> left;
     for (const auto& entry : fs::directory_iterator(space)) left.insert(entry.path().filename());
-    EXPECT_EQ(left, (std::set<std::string>{".run-2", ".run-mine", "reports"}));
+    EXPECT_EQ(left, (std::set<std::string>{".run-2", ".run-3", ".run-mine", "reports"}));
 }
 
 }  // namespace
