@@ -76,13 +76,38 @@ test("a workflow gets its caller's data however a model writes them, and none th
     workflow_json.apps[0].template = kind;
     const { id } = await ask("create_workflow", { workflow_json });
     const run = (more) => call(owner, "execute_workflow", { workflow_id: id, ...more });
-    for (const params of [{ guest: "Ann" }, { Body: { guest: "Ann" } }])
+    for (const params of [{ guest: "Ann" }, { Body: { guest: "Ann" } }, { guest: "Ann", Body: "slim" }])
       assert.match(await run({ params }), /Booked Ann/, `${kind} ${JSON.stringify(params)}`);
     assert.match(await run({ input: { guest: "Ann" } }), /has no parameter 'input'.* workflow_id, params\./);
+    assert.match(await run({ params: "guest=Ann" }), /is no JSON/);
     assert.match(await run({ workflow_id: `${id} late orders` }), /cannot parse/);
   }
   assert.match(await call(owner, "create_workflow", { workflow_json: "```json\n{}\n```" }), /parameters: .*syntax/);
   assert.match(await call(owner, "modify_workflow", { workflow_json: greeting("a", "b") }), /needs the workflowId/);
+});
+
+test("no agent or task is made without what a model has misnamed, and what was read can be sent back", async () => {
+  const agent = { name: "Desk", systemPrompt: "Be kind." };
+  const { uid: agentUid } = await ask("create_agent", { agent_json: agent });
+  const task = { name: "Count", agentUid, taskPrompt: "Count.", scheduleType: "daily", dayTime: "08:00" };
+  const made = await ask("create_scheduled_task", { task_json: task });
+  for (const [kind, uid, json, content, wrong] of [
+    ["agent", agentUid, "agent_json", agent, "system_prompt"],
+    ["scheduled_task", made.uid, "task_json", task, "timezone"],
+  ]) {
+    const refused = { [json]: { ...content, [wrong]: "x" } };
+    for (const args of [
+      [`create_${kind}`, refused],
+      [`modify_${kind}`, { uid, ...refused }],
+    ])
+      assert.match(await call(owner, ...args), new RegExp(`no member \\\\"${wrong}\\\\", only these: .*name`));
+    const talk = await callTools(models, owner, [[`get_${kind}`, { uid }]]);
+    const change = [`modify_${kind}`, { uid, [json]: { ...JSON.parse(talk.read[0]).response, name: "New" } }];
+    const { read } = await callTools(models, owner, [change], { sessionId: talk.session });
+    assert.equal(JSON.parse(read[0]).response.error, undefined);
+  }
+  await ask("delete_scheduled_task", { uid: made.uid });
+  await ask("delete_agent", { uid: agentUid });
 });
 
 async function makeSlowWorkflow(seconds = 0.3) {

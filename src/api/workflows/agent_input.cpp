@@ -1,5 +1,8 @@
 #include "api/workflows/agent_input.h"
 
+#include <fmt/format.h>
+
+#include "base/error.h"
 #include "base/json/json.h"
 
 namespace api {
@@ -7,32 +10,35 @@ namespace {
 
 constexpr std::string_view kBody = "Body";
 
-// Null for a text that is no object.
-json::Value ObjectIn(const std::string& data) {
+// Null if there is none. A caller's own member of that name holds a text or a number.
+const json::Value* BodyIn(const json::Value& given) {
+    const json::Value* const body = given.is_object() ? given.get_object().if_contains(kBody) : nullptr;
+    return body && body->is_structured() ? body : nullptr;
+}
+
+json::Value Read(const std::string& data) {
     try {
-        json::Value value = json::Parse(data);
-        if (value.is_object()) return value;
-    } catch (const base::Error&) {
-        // Whoever reads the data says so.
+        return json::Parse(data);
+    } catch (const base::Error& error) {
+        base::ThrowInvalid(fmt::format("what the workflow gets is no JSON: {}", error.what()));
     }
-    return nullptr;
 }
 
 }  // namespace
 
 std::string BodyFromAgent(const std::string& data) {
-    const json::Value given = ObjectIn(data);
-    const json::Value* const body = given.is_object() ? given.get_object().if_contains(kBody) : nullptr;
-    // A caller's own member of that name holds a text.
-    return body && body->is_structured() && given.get_object().size() == 1 ? json::Text(*body) : data;
+    const json::Value given = Read(data);
+    const json::Value* const body = BodyIn(given);
+    return body && given.get_object().size() == 1 ? json::Text(*body) : data;
 }
 
 std::string StartDataFromAgent(const std::string& data) {
-    json::Value given = ObjectIn(data);
-    if (!given.is_object() || given.get_object().contains(kBody)) return data;
-    // The members stay where they are: some workflows are only made for agents, and read them there.
+    json::Value given = Read(data);
+    if (BodyIn(given)) return data;
     json::Value body = given;
-    given.get_object().emplace(kBody, std::move(body));
+    // The members stay where they are: some workflows are only made for agents, and read them there.
+    if (!given.is_object()) given = json::Object();
+    given.get_object()[kBody] = std::move(body);
     return json::Text(given);
 }
 
