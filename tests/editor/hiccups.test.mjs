@@ -6,7 +6,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { administrator } from "../api/people.mjs";
 import { startService } from "../support/outside.mjs";
 import { startServer } from "../support/server.mjs";
-import { expectGone, expectVisible, openBrowser } from "./browser.mjs";
+import { expectGone, expectVisible, openBrowser, rowAction } from "./browser.mjs";
 import { card, start, step, workflowsOf } from "./drawing.mjs";
 import { field } from "./panels.mjs";
 
@@ -76,6 +76,32 @@ test("a page loads although all of its requests break off once, but what changes
   await expectVisible(dialog.getByText("The server can’t be reached"));
   await pause(1000);
   assert.equal(creations.length, 1);
+});
+
+test("whoever starts a workflow or a test whose answer is lost is told to look at its runs first", async () => {
+  const owner = await administrator(server);
+  const { id } = await owner.post("/v1/workflow/create", {
+    name: "Charge",
+    desc: "",
+    engine: "standard",
+    apps: [start()],
+  });
+  const page = await browser.administrator();
+  const loseAnswer = async (route) => {
+    await route.fetch();
+    await route.abort();
+  };
+  const mayHaveStarted = page.getByText("It may have started all the same");
+  await page.route("**/v1/workflow/run", loseAnswer);
+  await page.goto("/#/workflow_list");
+  await rowAction(page, "Charge", "Run now");
+  await expectVisible(mayHaveStarted);
+  assert.equal((await owner.post("/v1/execution/list", { workflowId: id, limit: 1 })).total, 1);
+
+  await page.route("**/v1/workflow/test", loseAnswer);
+  await page.goto(`/#/workflow/${id}`);
+  await page.getByRole("button", { name: "Test", exact: true }).click();
+  await expectVisible(mayHaveStarted);
 });
 
 test("a page that was left no longer asks for its content", async () => {

@@ -1,5 +1,6 @@
 import { call, read, type PageText } from "../call";
 import type { Page, Query } from "../page";
+import { starting } from "../runs/unclearStart";
 import type { Versioned } from "../versions";
 import { withAgentNames } from "./agentNames";
 
@@ -83,7 +84,7 @@ export const taskThings = {
 };
 export const enableScheduledTask = (uid: string, enabled: boolean) => put(`/${uid}/enable`, { enabled });
 export const deleteScheduledTask = (uid: string) => call(`${path}/${uid}`, { method: "DELETE" });
-export const runScheduledTask = (uid: string) => call<{ sessionUid: string }>(`${path}/${uid}/run`);
+export const runScheduledTask = (uid: string) => starting(call<{ sessionUid: string }>(`${path}/${uid}/run`));
 export const listTaskRuns = (uid: string, query: Query) => get<Page<TaskRun>>(`/${uid}/runs?${pageQuery(query)}`);
 // With the task that shall get this schedule, if there is one already.
 export const previewSchedule = (schedule: Schedule, taskUid = "") =>

@@ -2,6 +2,7 @@ import { computed, onScopeDispose, ref, shallowReactive, shallowRef } from "vue"
 import { ApiError } from "../../api/call";
 import { explain } from "../../api/explain";
 import { fetchExecution, fetchResult, isOpen, stopExecution, type Execution } from "../../api/runs/executions";
+import { starting } from "../../api/runs/unclearStart";
 import { testWorkflow } from "../../api/workflows/workflows";
 import type { Runtime, Workflow } from "../../workflow/document";
 
@@ -79,7 +80,7 @@ export function useRun() {
     clear();
     status.value = "todo";
     try {
-      await follow(await testWorkflow(workflow));
+      await follow(await starting(testWorkflow(workflow)));
     } catch (error) {
       status.value = "";
       problem.value = explain(error);

@@ -1,4 +1,5 @@
 import { ElMessage } from "element-plus";
+import { starting } from "../../api/runs/unclearStart";
 import { fetchWorkflow, runWorkflow } from "../../api/workflows/workflows";
 import type { Action } from "../../lists/Actions.vue";
 import { mayChange } from "../../session/rights";
@@ -27,7 +28,7 @@ export const runAction = (id: number, name: string, triggerApp = ""): Action => 
       const start = liveStart(await fetchWorkflow(id));
       if (start) return location.assign(formAddress(id, start));
     }
-    await runWorkflow(id);
+    await starting(runWorkflow(id));
     ElMessage.success(t("workflows.started", { name }));
   },
 });
