@@ -152,8 +152,9 @@ Result WorkflowApi::Create(const Caller& caller, const http::Request& request) {
                                                 TriggerUrl(settings_, forms_, types_.Traits(workflow.triggerApp),
                                                            workflow.id, workflow.triggerToken)})
                               .as_object();
-    answer.emplace("currentDigest", workflow.md5);
+    // Agents remember the version, which they look for at the end.
     if (caller.IsAgent()) answer.emplace("currentVersion", workflow.currentVersion);
+    else answer.emplace("currentDigest", workflow.md5);
     return Ok(answer);
 }
 
@@ -192,7 +193,7 @@ void WorkflowApi::RegisterChanges(Routes& routes) {
         json::Object answer = json::ToValue(document).as_object();
         answer["currentVersion"] = workflow.currentVersion;
         // With the digest, a reader could try out guesses of a masked password.
-        if (caller.MayWrite()) answer["currentDigest"] = workflow.md5;
+        if (caller.MayWrite() && !caller.IsAgent()) answer["currentDigest"] = workflow.md5;
         return Ok(answer);
     });
 
