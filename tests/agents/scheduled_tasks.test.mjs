@@ -92,6 +92,7 @@ test("one run goes on at a time, and stopping its conversation ends it", async (
   const run = await ended(task);
   reply({ text: "Too late." });
   assert.deepEqual([run.status, run.error], ["failed", "Run failed | it was stopped"]);
+  assert.equal(run.text.key, "agent.stopped", "the list says something else than the conversation");
   assert.equal((await runsOf(task)).length, 1);
   models.answer = () => ({ text: "Done." });
 });
@@ -185,7 +186,7 @@ test("nobody's tasks run once that person is switched off or out of the project"
     tasks.map(({ uid }) =>
       query(
         server,
-        `select enabled, last_status, last_error from agent_scheduled_task where uid='${uid}' and last_status<>''`,
+        `select enabled, last_status, last_error from agent_scheduled_task where uid='${uid}' and last_status not in ('', 'running')`,
       ),
     );
   await until(() => states().every(Boolean));

@@ -204,7 +204,7 @@ TaskRuns::End TaskRuns::CarryOut(Begun& begun) {
         const RunResult result = services_.chats.RunWebChat(prompt, {}, config);
         if (result.stopReason == stop_reason::kStopped) {
             if (!AskerOf(task)) return PauseFor(task);
-            base::ThrowInternal("it was stopped", base::OnPages("agent.unfinished"));
+            base::ThrowInternal("it was stopped", result.whyStopped);
         }
         if (result.stopReason == stop_reason::kMaxTurns)
             base::ThrowInternal(fmt::format("it has reached the limit of {} turns", config.maxTurns));

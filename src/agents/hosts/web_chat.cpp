@@ -242,8 +242,10 @@ RunResult WebChats::RunWebChat(const std::string& message, const WebStreamCallba
                                 {profile, services_.tools, context, model,
                                  QuietCaller(services_, config, false, trace ? &*trace : nullptr), hooks},
                                 std::move(messages), session->Stop());
-    if (result.stopReason == stop_reason::kStopped)
+    if (result.stopReason == stop_reason::kStopped) {
         base::log::Info("[web_agent] session={} stopped at turn {}", config.sessionUid, result.turns);
+        result.whyStopped = StopNoteOf(session->WhyStopped()).shown;
+    }
     transcript.End(result, session->WhyStopped(),
                    std::chrono::floor<std::chrono::seconds>(std::chrono::steady_clock::now() - began).count(),
                    recorder.get());

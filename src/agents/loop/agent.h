@@ -9,6 +9,7 @@
 #include "agents/loop/compaction.h"
 #include "agents/loop/profile.h"
 #include "agents/loop/tool_context.h"
+#include "base/reason.h"
 
 namespace agents {
 
@@ -55,6 +56,7 @@ inline constexpr std::string_view kMaxTurns = "max_turns";
 struct RunResult {
     std::string stopReason;
     std::exception_ptr error;  // of kError
+    base::Reason whyStopped;   // of kStopped, as the pages tell it, where a conversation knows that
     std::string completion;    // the final answer
     bool isCutOff = false;     // it has reached its maximum length
     bool hasLeftOut = false;   // the model hasn't read all that was said, nor a summary of it

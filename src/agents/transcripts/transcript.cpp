@@ -54,20 +54,6 @@ json::Object TotalOf(const RunResult& result, const TraceRecorder* trace) {
     return {{"llmCalls", spent.llmCalls}, {"totalTokens", spent.promptTokens + spent.completionTokens}};
 }
 
-struct StopNote {
-    std::string_view status;
-    std::string_view text;
-};
-StopNote NoteOf(SessionRuns::StopCause why) {
-    switch (why) {
-        case SessionRuns::StopCause::Person: return {"stopped", kStoppedNote};
-        case SessionRuns::StopCause::LostRight: return {"lost_right", kLostRightNote};
-        case SessionRuns::StopCause::LostHold: return {"unfinished", kLostHoldNote};
-        case SessionRuns::StopCause::ServerEnd: break;
-    }
-    return {"interrupted", kInterruptedNote};
-}
-
 json::Object PayloadOf(const AskUserPayload& question) {
     json::Object payload{{"question", question.question}, {"selectType", question.selectType}};
     if (!question.options.empty()) payload.emplace("options", json::ToValue(question.options));
@@ -359,6 +345,17 @@ void Transcript::KeepPictures() {
     });
 }
 
+StopNote StopNoteOf(SessionRuns::StopCause why) {
+    switch (why) {
+        case SessionRuns::StopCause::Person: return {"stopped", kStoppedNote, base::OnPages("agent.stopped")};
+        case SessionRuns::StopCause::LostRight:
+            return {"lost_right", kLostRightNote, base::OnPages("agent.lost_right")};
+        case SessionRuns::StopCause::LostHold: return {"unfinished", kLostHoldNote, base::OnPages("agent.unfinished")};
+        case SessionRuns::StopCause::ServerEnd: break;
+    }
+    return {"interrupted", kInterruptedNote, base::OnPages("agent.interrupted")};
+}
+
 void Transcript::End(const RunResult& result, SessionRuns::StopCause why, std::int64_t seconds,
                      const TraceRecorder* trace) {
     EndThinking();
@@ -368,7 +365,7 @@ void Transcript::End(const RunResult& result, SessionRuns::StopCause why, std::i
         // What the model was saying when it was cut off.
         if (!IsBlank(turn_.clean))
             Store(MessageOf(std::exchange(turn_.clean, {}), "", meta), "save assistant message error");
-        const StopNote note = NoteOf(why);
+        const StopNote note = StopNoteOf(why);
         meta = {.status = std::string(note.status)};
         Emit("stopped", {{"status", meta.status}});
         Store(MessageOf(std::string(note.text), "", meta), "save stop message error");

@@ -33,6 +33,14 @@ inline constexpr std::string_view kLostRightNote = "_[The user was no longer all
 // The same when its session may have passed to another process.
 inline constexpr std::string_view kLostHoldNote = "_[The agent was cut off: the server couldn't reach its database]_";
 
+// How a conversation tells that its run was stopped.
+struct StopNote {
+    std::string_view status;
+    std::string_view text;  // for the model
+    base::Reason shown;
+};
+StopNote StopNoteOf(SessionRuns::StopCause why);
+
 // Hears what happens in a run: the event's name and what belongs to it. Called by one thread at a time.
 using WebStreamCallback = std::function<void(std::string_view event, json::Object payload)>;
 
