@@ -92,6 +92,8 @@ constexpr Case kCases[] = {
     {"list_executions", R"({"workflow_id": "Orders"})", R"({"error": "workflow_id must be a number, not a name"})"},
     {"list_executions", R"({"status": "failed"})",
      R"({"error": "unknown status: failed. Use done, error, doing, todo, pause, or stop"})"},
+    {"list_scheduled_tasks", R"({"status": "active"})",
+     R"({"error": "unknown status: active. Use enabled, paused or finished"})"},
     {"enable_workflow", R"({"id": 7})", R"({"error": "enabled is required, must be true or false"})"},
     {"get_execution", "{}", R"({"error": "uid is required"})"},
     {"get_execution", R"({"uid": 1234567890123456789})", R"(POST /v1/execution/get {"uid":"1234567890123456789"})"},
@@ -218,10 +220,10 @@ TEST_P(PlatformToolsTest, AWorkflowIsSwitchedOnlyWhenSomebodySaysSo) {
     peer_.answers = {R"({"response":{"workflowId":7,"enabled":false,"currentVersion":3}})"};
     Call("get_workflow", R"({"id": 7})");
     peer_.answers = {R"({"response":{"workflowId":7,"enabled":true,"storeInDb":true,"currentVersion":4}})",
-                     R"({"response":{"currentVersion":4,"enabled":true}})"};
+                     R"({"response":{"currentVersion":4,"enabled":true,"lostTools":["tea"]}})"};
     EXPECT_EQ(Call("modify_workflow", R"({"workflow_json": {"workflowId": 7, "enabled": false}})").observation,
               R"({"response":{"id":7,"enabled":true,"note":"Only enable_workflow turns the switch.",)"
-              R"("currentVersion":4}})");
+              R"("lostTools":["tea"],"currentVersion":4}})");
     EXPECT_TRUE(peer_.requests.ends_with(R"(modify {"enabled":false,"workflowId":7,"version":3,"storeInDb":true})"))
         << peer_.requests;
 

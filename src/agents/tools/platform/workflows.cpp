@@ -133,8 +133,8 @@ std::string ModifyWorkflow(const Call& call) {
     const json::Value* const wanted = json::Find(members, "enabled");
     if (wanted && *wanted != json::Value(saved.enabled))
         state.emplace("note", "Only enable_workflow turns the switch.");
-    state.emplace("currentVersion", saved.currentVersion);
     if (const json::Value* const lost = json::Find(result.get_object(), "lostTools")) state.emplace("lostTools", *lost);
+    state.emplace("currentVersion", saved.currentVersion);  // at the end, as SeenVersions reads it
     return json::Text({{"response", std::move(state)}});
 }
 
