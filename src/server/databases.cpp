@@ -98,6 +98,18 @@ void OpenShards(storage::Databases& databases, const std::vector<runs::Shard>& s
     databases.SetShards(std::make_unique<runs::ProjectShards>(databases.Main(), shards, std::move(opened), cache));
 }
 
+// A start needs less.
+constexpr std::uintmax_t kNoRoom = 1 << 20;
+
+// What to see to when this SQLite file can't be used. `otherwise` is added unless its disk is full.
+std::string AdviceOn(const char* file, std::string_view otherwise = "") {
+    const std::filesystem::path path = std::filesystem::absolute(file);
+    std::error_code unknown;
+    if (std::filesystem::space(path.parent_path(), unknown).available < kNoRoom)
+        return fmt::format("the disk is full: make room for the file {}, and start again", path.native());
+    return fmt::format("see to the file {} and its disk{}", path.native(), otherwise);
+}
+
 }  // namespace
 
 DatabaseFailure FailureOf(const base::Error& error, const config::CmdFlag& settings) {
@@ -106,8 +118,7 @@ DatabaseFailure FailureOf(const base::Error& error, const config::CmdFlag& setti
         message = fmt::format("Redis at {}:{} can't be used; see to it, or to RedisIp, RedisPort and RedisPassword",
                               settings.redisIp, settings.redisPort);
     else if (dynamic_cast<const storage::Unavailable*>(&error) && settings.IsSqlite())
-        message += fmt::format("; see to the file {} and its disk, or restore a backup",
-                               std::filesystem::absolute(kSqliteFile).native());
+        message += "; " + AdviceOn(kSqliteFile, ", or restore a backup");
     else if (dynamic_cast<const storage::Unavailable*>(&error))
         message +=
             fmt::format("; see to MySQL at {}:{}, or to MysqlHost, MysqlPort, MysqlDb, MysqlUser and MysqlPassword{}",
@@ -131,10 +142,7 @@ void StoreWhatWasLeft() {
         } catch (const storage::Damaged&) {
             // Whoever opens it says so. Without its data tables, a server can do all else.
         } catch (const base::Error& error) {
-            throw DatabaseFailure(error.Code(),
-                                  fmt::format("{}; see to the file {} and its disk", error.what(),
-                                              std::filesystem::absolute(file).native()),
-                                  error.Cause());
+            throw DatabaseFailure(error.Code(), fmt::format("{}; {}", error.what(), AdviceOn(file)), error.Cause());
         }
     }
 }

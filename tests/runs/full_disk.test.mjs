@@ -4,7 +4,7 @@ import { after, before, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
 import { testMachine } from "../support/machine.mjs";
 import { startService } from "../support/outside.mjs";
-import { startServer } from "../support/server.mjs";
+import { startOneServer, startServer } from "../support/server.mjs";
 import { administrator } from "../api/people.mjs";
 import { node, until } from "../api/trials.mjs";
 
@@ -83,4 +83,15 @@ test("of several scripts in one node, only those wait that haven't begun", async
   machine.fillDisk(false);
   await until(() => isDone(uid), "it doesn't go on");
   assert.deepEqual([callsOf("/fills"), callsOf("/follows")], [1, 1]);
+});
+
+test("a server that was ended before the disk was full says so, and starts once there is room", async (t) => {
+  const ended = await startOneServer({ env: machine.env });
+  t.after(() => ended.stop());
+  await ended.end();
+  machine.fillDisk(true);
+  t.after(() => machine.fillDisk(false));
+  await assert.rejects(ended.start(), /ended with 2:[^]*the disk is full: make room for the file \S+quenrift\.db/);
+  machine.fillDisk(false);
+  await ended.start();
 });

@@ -3,6 +3,7 @@
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <sys/mman.h>
+#include <sys/statvfs.h>
 #include <sys/syscall.h>
 #include <sys/time.h>
 #include <unistd.h>
@@ -95,6 +96,12 @@ int open64(const char* path, int flags, ...) {
     const mode_t mode = ModeOf(flags, rest);
     va_end(rest);
     return Open("open64", path, flags, mode);
+}
+
+int statvfs(const char* path, struct statvfs* disk) noexcept {
+    const int result = reinterpret_cast<decltype(&statvfs)>(dlsym(RTLD_NEXT, "statvfs"))(path, disk);
+    if (result == 0 && state && state->isFull) disk->f_bavail = 0;
+    return result;
 }
 
 }  // extern "C"
