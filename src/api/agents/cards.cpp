@@ -19,6 +19,7 @@
 #include "ai/models/llm_settings.h"
 #include "ai/models/model_error.h"
 #include "api/agents/card_view.h"
+#include "api/agents/known_members.h"
 #include "api/frame/routes.h"
 #include "base/log/log.h"
 #include "base/reason.h"
@@ -261,7 +262,8 @@ void AgentCardApi::Register(Routes& routes) {
 
     // A person's cards are their own, also of one who may only read the project.
     routes.Post("/agent/create", {Right::Read, Body::JsonWithCause},
-                [this](const Caller& caller, const AgentRequest& request) {
+                [this](const Caller& caller, const http::Request& http, const AgentRequest& request) {
+                    CheckMembers(caller, http, json::KeysOf<AgentRequest>(), json::KeysOf<AgentCard>());
                     if (base::Trim(request.name).empty()) base::ThrowInvalid("name is required");
                     AgentCard card{.userId = caller.user, .projectId = caller.project};
                     Fill(caller, request, card);
@@ -280,7 +282,9 @@ void AgentCardApi::Register(Routes& routes) {
     });
 
     routes.Put("/agent/:agentUid", {Right::Read, Body::JsonWithCause},
-               [this](const Caller& caller, const AgentRequest& request, const VersionedSave& save) {
+               [this](const Caller& caller, const http::Request& http, const AgentRequest& request,
+                      const VersionedSave& save) {
+                   CheckMembers(caller, http, json::KeysOf<AgentRequest>(), json::KeysOf<AgentCard>());
                    AgentCard card = Need(agents_, caller, request.agentUid);
                    Fill(caller, request, card);
                    return Ok(save.Replace(

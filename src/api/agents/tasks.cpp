@@ -6,6 +6,7 @@
 #include "agents/hosts/task_runs.h"
 #include "agents/sessions/agent_sessions.h"
 #include "agents/sessions/session_folders.h"
+#include "api/agents/known_members.h"
 #include "api/agents/schedule_request.h"
 #include "api/frame/routes.h"
 #include "base/log/log.h"
@@ -67,6 +68,12 @@ struct ScheduledTaskEnableRequest : TaskId {
     std::optional<bool> enabled;
 };
 BOOST_DESCRIBE_STRUCT(ScheduledTaskEnableRequest, (TaskId), (enabled))
+
+void CheckTask(const Caller& caller, const http::Request& request) {
+    std::vector<std::string> shown = json::KeysOf<AgentScheduledTask>();
+    shown.insert(shown.end(), {"agentName", "scheduleText", "finished", "nextRunAtByUsersClock"});
+    CheckMembers(caller, request, json::KeysOf<AgentScheduledTaskRequest>(), shown);
+}
 
 Moment Now() { return std::chrono::floor<std::chrono::seconds>(base::Now()); }
 
@@ -227,7 +234,8 @@ void ScheduledTaskApi::Register(Routes& routes) {
                [this](const Caller& caller, const TaskId& request) { return Ok(ViewOf(caller, request.taskUid)); });
 
     routes.Post("/agent/scheduled-tasks", {Right::Read, Body::JsonWithCause},
-                [this](const Caller& caller, const AgentScheduledTaskRequest& request) {
+                [this](const Caller& caller, const http::Request& http, const AgentScheduledTaskRequest& request) {
+                    CheckTask(caller, http);
                     const std::string uid = Translated(caller, [&] {
                         AgentScheduledTask task{.project = caller.project, .userId = caller.user};
                         Fill(agents_, caller, request, task);
@@ -237,7 +245,9 @@ void ScheduledTaskApi::Register(Routes& routes) {
                 });
 
     routes.Put("/agent/scheduled-tasks/:taskUid", {Right::Read, Body::JsonWithCause},
-               [this](const Caller& caller, const AgentScheduledTaskRequest& request, const VersionedSave& save) {
+               [this](const Caller& caller, const http::Request& http, const AgentScheduledTaskRequest& request,
+                      const VersionedSave& save) {
+                   CheckTask(caller, http);
                    const AgentScheduledTask former = Need(agents_, caller, request.taskUid);
                    AgentScheduledTask task = former;
                    Translated(caller, [&] { Fill(agents_, caller, request, task); });
