@@ -70,8 +70,8 @@ ScheduledTasks::Begun Begin(Connection& connection, AgentScheduledTask task, Run
         run.status = Run::kSkipped;
         run.error = "schedule_run_skipped_prev_running";
         run.finishedAt = run.startedAt;
-        SetResult(connection, run);
     }
+    SetResult(connection, run);
     connection.Insert(run);
     return {std::move(task), std::move(run)};
 }

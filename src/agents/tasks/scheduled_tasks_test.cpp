@@ -106,6 +106,7 @@ TEST_P(ScheduledTasksTest, OneRunGoesOnAtATime) {
     Make(60s);
     const auto first = Claim(Stored(), start_ + 60s);
     ASSERT_TRUE(first);
+    EXPECT_EQ(Stored().lastStatus, Run::kRunning);
     const auto second = Claim(Stored(), start_ + 120s);
     ASSERT_TRUE(second);
     EXPECT_EQ(second->run.status, Run::kSkipped);
