@@ -1,3 +1,5 @@
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "agents/tools/platform/platform_tool.h"
@@ -52,12 +54,16 @@ std::vector<PlatformTool> ScheduledTaskTools() {
          "List the scheduled tasks of agents.",
          {Takes("keyword"), Takes("status", "enabled, paused or finished."), Takes("agent_uid"), limit},
          [](const Call& call) {
+             static constexpr std::string_view kStatuses[] = {"", "enabled", "paused", "finished"};
+             const std::string& status = call.Text("status");
+             if (std::ranges::find(kStatuses, status) == std::end(kStatuses))
+                 base::ThrowInvalid(fmt::format("unknown status: {}. Use enabled, paused or finished", status));
              return call.Send({.method = "GET",
                                .path = kTasks,
                                .query = {{"page", "1"},
                                          {"pageSize", PageSize(call)},
                                          {"keyword", call.Text("keyword")},
-                                         {"status", call.Text("status")},
+                                         {"status", status},
                                          {"agentUid", call.Text("agent_uid")}}});
          }},
         {kPlatformSkill,
