@@ -402,6 +402,21 @@ test("a run is stopped and started again; the list follows by itself without mov
   await expectVisible(page.getByRole("link", { name: "Open the earlier run" }));
 });
 
+test("whoever was asked about a run that a colleague repeats meanwhile is asked anew", async () => {
+  const charge = await save("Charge", chain(byHand, tells("paid")));
+  const uid = await run(charge, "done");
+  await page.goto(`/#/execution/${uid}`);
+  await button("Run again").click();
+  const question = page.getByRole("dialog", { name: "Run it again from the start?" });
+  await expectVisible(question);
+  await post("execution/retry", { uid });
+  await question.getByRole("button", { name: "Run again" }).click();
+  await expectVisible(question.getByText("This run has already been repeated."));
+  await question.last().getByRole("button", { name: "Cancel" }).click();
+  await expectGone(question);
+  assert.equal((await post("execution/list", { workflowId: charge.id, limit: 1 })).total, 2);
+});
+
 test("a new variable takes the place of another one only if its person says so", async () => {
   await post("env_variable/create", { key: "token", type: "string", value: "old" });
   const value = async () => (await post("env_variable/list", { keyword: "token", limit: 10, offset: 0 })).list[0].value;

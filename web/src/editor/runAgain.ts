@@ -13,7 +13,7 @@ const inWords = ({ name, failed }: WorkedNode) => (failed ? t("executions.repeat
 async function isWanted(uid: string): Promise<boolean> {
   const { worked, repeatedBy } = await fetchRepetition(uid);
   const before = repeatedBy && !unanswered.has(uid) ? `${t("executions.repeated_before")} ` : "";
-  return asked({
+  const isConfirmed = await asked({
     title: t("executions.repeat_title"),
     text: before + t(worked.length > 0 ? "executions.repeat_worked" : "executions.repeat_text"),
     warnings: worked.map(inWords),
@@ -21,6 +21,9 @@ async function isWanted(uid: string): Promise<boolean> {
     action: t("executions.repeat"),
     harmless: worked.length === 0,
   });
+  if (!isConfirmed) return false;
+  // A colleague may have repeated it while this question was open.
+  return (await fetchRepetition(uid)).repeatedBy === repeatedBy || isWanted(uid);
 }
 
 // Whatever the run has done is done once more, so this asks first. Resolves to the uid of the new run, or to "" where none
