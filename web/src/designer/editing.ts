@@ -104,10 +104,15 @@ export function faultOf(form: FormData, field: FormField): Fault | undefined {
   return otherKeys(form, id).has(key) ? { id, setting: "key", text: t("designer.key_twice") } : undefined;
 }
 
+// The words from which a label may go on: "Large" for "Large (over 500 EUR)".
+const beginningsOf = (label: string): string[] =>
+  [...label.matchAll(/\p{P}?\s|\p{Ps}/gu)].map(({ index }) => label.slice(0, index));
+
 // Gives a field one choice for each label, while these are being typed. A choice that is only worded anew stays the same
 // one: a value of its own and the default go along. So do they when its old words are gone before the new ones are there,
-// since each text is compared with the one before and with that of the beginning. Workflows may compare an answer with the
-// value of a choice that has been saved, so it stays.
+// since each text is compared with the one before and with that of the beginning. Where all were replaced at once, the one
+// whose words go on from the old ones is the same, if only one does. Workflows may compare an answer with the value of a
+// choice that has been saved, so it stays.
 export function rewording(field: FormField, saved?: FormField): (form: FormData, labels: string[]) => FormData {
   const used = new Set(saved && choicesOf(saved).map(({ value }) => value));
   const isKept = (old?: Choice) => old !== undefined && (old.value !== old.label || used.has(old.value));
@@ -119,6 +124,14 @@ export function rewording(field: FormField, saved?: FormField): (form: FormData,
     const free = new Set(first.map(({ old }) => old));
     const take = (old?: Choice) => (free.delete(old) ? old : undefined);
     const olds = labels.map((label) => take(byLabel.get(label)));
+    const longer = labels.map((label) => {
+      const begun = byLabel.has(label) ? [] : beginningsOf(label).map((words) => byLabel.get(words));
+      return [...new Set(begun)].filter((old) => old && free.has(old));
+    });
+    const claimed = longer.flat();
+    longer.forEach(([old, another], at) => {
+      if (!another && claimed.indexOf(old) === claimed.lastIndexOf(old)) olds[at] ??= take(old);
+    });
     for (const text of [before, first])
       if (text.length === labels.length) text.forEach(({ old }, at) => (olds[at] ??= take(old)));
     return labels.map((label, at) => ({ label, old: olds[at] }));

@@ -2,6 +2,7 @@ import type { StatusCount } from "../api/runs/figures";
 import { formatNumber, labelled } from "../state/formats";
 import { t, wordFor } from "../state/language";
 import { findNode, type Node, type Workflow } from "./document";
+import type { FormField } from "./forms/formData";
 import { answerPath, formOf } from "./forms/formNodes";
 import { isInLoop } from "./graph";
 import { findType, type Setting } from "./nodeTypes";
@@ -46,6 +47,20 @@ function sourceName(workflow: Workflow, node: Node, pass: string): string {
   return /^\d+$/.test(pass) ? t("value.numbered_pass", { name: node.name, number: Number(pass) + 1 }) : node.name;
 }
 
+// What a node has given, by an expression's path below it.
+const partsOf = (path: string[]) => path.slice(path[0]?.toLowerCase() === "output" ? 2 : 0);
+const isAnswer = (parts: string[]) =>
+  parts.length > answerPath.length && answerPath.every((part, at) => part === parts[at]);
+
+// The field of a form whose answer the expression reads, where the form is known.
+export function questionOf(workflow: Workflow, expression: string, forms?: Forms): FormField | undefined {
+  const [id, ...path] = expression.trim().split(".");
+  const parts = partsOf(path);
+  const node = isAnswer(parts) && findNode(workflow, id);
+  if (!node) return undefined;
+  return forms?.get(formOf(node))?.fields.find(({ __vModel__: key }) => key === parts[answerPath.length]);
+}
+
 // "Receive › name" for "sync-api-x1.output.0.Body.name". An answer of a form is called by its question, where the form is
 // known.
 export function describeExpression(workflow: Workflow, expression: string, forms?: Forms): string {
@@ -55,15 +70,13 @@ export function describeExpression(workflow: Workflow, expression: string, forms
   const node = findNode(workflow, id);
   if (node && path[0] === "error") return `${node.name} › ${t("value.error")}`;
   if (path.at(-1) === "#") path[path.length - 1] = t("value.count");
-  const isOutput = path[0]?.toLowerCase() === "output";
-  const parts = path.slice(isOutput ? 2 : 0);
-  const isAnswer = parts.length > answerPath.length && answerPath.every((part, at) => part === parts[at]);
-  const own = parts.slice(isAnswer ? answerPath.length : 0);
-  const question = isAnswer && node && forms?.get(formOf(node))?.fields.find(({ __vModel__: key }) => key === own[0]);
+  const parts = partsOf(path);
+  const own = parts.slice(isAnswer(parts) ? answerPath.length : 0);
+  const question = questionOf(workflow, expression, forms);
   if (question) own[0] = question.__config__.label;
   const rest = own.join(" › ");
   if (!node) return id.includes("(") ? expression.trim() : t("canvas.gone", { name: rest || id });
-  const source = isOutput ? sourceName(workflow, node, path[1] ?? "") : node.name;
+  const source = parts.length < path.length ? sourceName(workflow, node, path[1] ?? "") : node.name;
   return rest ? `${source} › ${rest}` : source;
 }
 

@@ -67,6 +67,10 @@ export function choicesOf({ __slot__, options }: FormField): Choice[] {
   );
 }
 
+// Those that workflows don't get as people read them.
+export const rewordedChoices = (field: FormField): Choice[] =>
+  hasChoices(kindOf(field)) ? choicesOf(field).filter(({ label, value }) => String(value) !== label) : [];
+
 // The labels by the values for which they stand.
 export const labelsOf = (field: FormField): Map<unknown, string> =>
   new Map(
