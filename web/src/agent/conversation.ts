@@ -223,9 +223,9 @@ export function continueWith(entries: Entry[], event: AgentEvent) {
       lastAnswer(entries).text += wordsOf(event.content, event.text);
       break;
     case "image": {
-      // Those of a question follow it.
+      // Those of a question follow it, and those of the last answer follow its costs.
       const last = entries.at(-1);
-      const answer = last?.kind === "answer" && last.question ? last : lastAnswer(entries);
+      const answer = last?.kind === "answer" ? last : lastAnswer(entries);
       answer.pictures.push({ path: event.path, name: event.name, copy: event.copy });
       break;
     }
