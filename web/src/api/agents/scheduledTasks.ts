@@ -1,6 +1,6 @@
 import { call, read, type PageText } from "../call";
 import type { Page, Query } from "../page";
-import { starting } from "../runs/unclearStart";
+import { starting } from "../unclearStart";
 import type { Versioned } from "../versions";
 import { withAgentNames } from "./agentNames";
 

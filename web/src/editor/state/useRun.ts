@@ -2,7 +2,7 @@ import { computed, onScopeDispose, ref, shallowReactive, shallowRef } from "vue"
 import { ApiError } from "../../api/call";
 import { explain } from "../../api/explain";
 import { fetchExecution, fetchResult, isOpen, stopExecution, type Execution } from "../../api/runs/executions";
-import { starting } from "../../api/runs/unclearStart";
+import { starting } from "../../api/unclearStart";
 import { testWorkflow } from "../../api/workflows/workflows";
 import type { Runtime, Workflow } from "../../workflow/document";
 

@@ -1,5 +1,5 @@
 import { ElMessage } from "element-plus";
-import { starting } from "../../api/runs/unclearStart";
+import { starting } from "../../api/unclearStart";
 import { fetchWorkflow, runWorkflow } from "../../api/workflows/workflows";
 import type { Action } from "../../lists/Actions.vue";
 import { mayChange } from "../../session/rights";

@@ -1,4 +1,4 @@
-import { ApiError, isRefusal } from "../call";
+import { ApiError, isRefusal } from "./call";
 
 // Starts a run. It may have begun although its answer got lost, so nobody is told to simply try again.
 export async function starting<Answer>(start: Promise<Answer>): Promise<Answer> {
