@@ -23,10 +23,10 @@ namespace agents {
 // settled when the run begins: they are whole, without links, and are never resolved again.
 struct WorkPlace {
     std::filesystem::path projectDir;
-    std::filesystem::path workDir;  // all that its tools change lies in it
-    bool isInProject = true;        // else an administrator has chosen it
+    std::filesystem::path workDir;          // all that its tools change lies in it
+    bool isInProject = true;                // else an administrator has chosen it
     std::vector<SkillFolder> skillFolders;  // of which tools read what the agent has
-    std::filesystem::path sharedDir;    // what all chats with its node read; "": none
+    std::filesystem::path sharedDir;        // what all chats with its node read; "": none
     std::filesystem::path sentFiles;    // within the project's folder: what the person has sent who talks to the agent
     std::vector<std::string> readDirs;  // what else they may read
     std::vector<std::filesystem::path> closedFiles;  // within these, but not for them
