@@ -193,12 +193,13 @@ test("a port that the system user may not open is named as such", async (t) => {
 test("an idle server is small, also after large runs", async (t) => {
   const server = await startServer();
   t.after(server.stop);
-  const megabytes = () => readFileSync(`/proc/${server.process.pid}/status`, "utf8").match(/VmRSS:\s*(\d+)/)[1] >> 10;
+  // What it has taken for itself: how much of the program's file lies in memory depends on the machine.
+  const megabytes = () => readFileSync(`/proc/${server.process.pid}/status`, "utf8").match(/RssAnon:\s*(\d+)/)[1] >> 10;
   const admin = await administrator(server);
   const echo = node("out", "workflow-output", { workflow_output: "{{start.output.0.Body.text}}" });
   const workflows = [await publish(admin, "a", echo, "fast"), await publish(admin, "b", echo, "standard")];
   const idle = megabytes();
-  assert.ok(idle < 50, `${idle} MB at first`);
+  assert.ok(idle < 21, `${idle} MB at first`);
 
   const text = "x".repeat(10_000_000);
   for (let round = 0; round < 3; ++round)
