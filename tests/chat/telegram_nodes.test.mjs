@@ -130,6 +130,7 @@ test("a question waits for words, whatever else comes meanwhile", async () => {
   const meanwhile = [
     ["/hours", /^Nine to five$/],
     ["/start", /\/hours/],
+    ["/cancel", /Invalid Command/],
     [{ sticker: { emoji: "?" } }],
     [{ voice: { file_id: "v" } }, /can’t listen/],
     [{ contact: { phone_number: "1" } }, /can’t read this kind/],

@@ -74,4 +74,10 @@ std::string_view CommandWord(std::string_view word) {
     return word.starts_with('/') ? word.substr(0, word.find('@')) : word;
 }
 
+bool IsWrittenAsCommand(std::string_view word) {
+    const std::string_view name = CommandWord(word);
+    return name.size() > 1 && name.front() == '/' && name.find('/', 1) == name.npos &&
+           name.find_first_not_of("0123456789.,", 1) != name.npos;
+}
+
 }  // namespace chat

@@ -19,5 +19,7 @@ std::vector<Argument> ArgumentsOf(std::string_view text);
 
 // In a group, the menu sends "/order@the_bot" where people type "/order".
 std::string_view CommandWord(std::string_view word);
+// Whether a word is written as commands are, such as "/order": a slash and a name. A path or a number is no such name.
+bool IsWrittenAsCommand(std::string_view word);
 
 }  // namespace chat

@@ -92,7 +92,11 @@ void MessageFlow::Handle(const Turn& turn) {
     const std::vector<ChatBot> commands = services_.commands.OfBot(platform.key, bot.id);
     const bool knows_built_ins = bot.Help().enableBuiltinCmd;
     const Wish wish = FindCommand(commands, knows_built_ins, message.Words());
-    if (!message.isMenuClick && !wish.IsCommand() && Reply(turn)) return;
+    if (!message.isMenuClick && !wish.IsCommand()) {
+        // A command that the bot doesn't know is no reply either: it was mistyped, or its workflow is gone.
+        if (IsWrittenAsCommand(wish.word) && services_.replies.IsAsked(message)) return SayUnknown(turn);
+        if (Reply(turn)) return;
+    }
 
     const bool can_start = !message.isMenuClick && (!message.Words().empty() || platform.TakesAnyKind());
     if (can_start && !wish.isBuiltIn && (!wish.command || wish.command->keyword == kAnyText))
