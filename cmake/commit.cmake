@@ -1,5 +1,6 @@
 # Writes `file`, which says from which commit of `sources` the program is built. An unchanged one isn't touched, so nothing
 # is linked anew for it.
+cmake_minimum_required(VERSION 3.25)
 execute_process(
   COMMAND git --no-optional-locks -C ${sources} describe --always --abbrev=12 --exclude=* --dirty
   OUTPUT_VARIABLE commit OUTPUT_STRIP_TRAILING_WHITESPACE ERROR_QUIET RESULT_VARIABLE failure)
