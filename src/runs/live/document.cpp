@@ -138,7 +138,7 @@ const json::Value& OutputOf(const Instance& instance) {
 }
 
 // Written member by member: to gather an object first would copy the results of every step of every run.
-std::string StoredRuntime(const Run& run, const Instance& instance, std::string_view data) {
+std::string StoredRuntime(const Run& run, const Instance& instance, const std::string* data) {
     std::string text = R"({"runtime":{)";
     const auto add = [&](std::string_view key, const std::string& value) {
         if (text.back() != '{') text += ',';
@@ -158,8 +158,9 @@ std::string StoredRuntime(const Run& run, const Instance& instance, std::string_
             for (const auto& [key, value] : parameters) {
                 if (!IsLarge(value)) others.emplace(key, value);
                 else if (value == OutputOf(instance)) same.emplace_back(key);
+                else if (!data) others.emplace(key, value);
                 else if (value.get_string() == output) texts.emplace_back(key);
-                else if (!Take(data, key, value, found)) {
+                else if (!Take(*data, key, value, found)) {
                     if (IsReadFrom(value, OutputOf(instance))) output_from = key;
                     others.emplace(key, value);
                 }
@@ -172,7 +173,7 @@ std::string StoredRuntime(const Run& run, const Instance& instance, std::string_
     if (!output_from.empty()) {
         add(kOutputFrom, json::Text(json::Value(output_from)));
     } else if (instance.output) {
-        found.output = FindExcerpt(data, output);
+        if (data) found.output = FindExcerpt(*data, output);
         if (!found.output) add("output", "[" + output + "]");
     }
     if (!found.empty()) add(kFromTrigger, json::Text(json::ToValue(found)));

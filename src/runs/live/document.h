@@ -7,8 +7,9 @@
 namespace runs {
 
 // What the row of an instance holds of its node: the input and output of this one pass. The run's document has the
-// rest, and `data`, the run's trigger data, the large texts that stand there, too; "" if the row shall hold them all.
-std::string StoredRuntime(const Run& run, const Instance& instance, std::string_view data);
+// rest, and `data`, the run's trigger data, the large texts that stand there, too. Without `data` the row holds
+// everything, in a form that processes of an older version can read.
+std::string StoredRuntime(const Run& run, const Instance& instance, const std::string* data);
 // The inverse of StoredRuntime. Older rows hold the whole node.
 void TakeRuntime(const std::string& stored, std::string_view data, Instance& instance);
 

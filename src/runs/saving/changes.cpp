@@ -67,7 +67,7 @@ Changes::Changes(Run& run, base::UidGenerator& uids, bool is_sqlite)
     }
     // A cluster is upgraded process by process, and an older one that takes the run over must find all in its rows.
     const bool has_excerpts = (is_sqlite || IsFinal(run.status)) && run.refusals == 0;
-    const std::string_view data = has_excerpts ? std::string_view(run.Record().triggerData) : "";
+    const std::string* const data = has_excerpts ? &run.Record().triggerData : nullptr;
     new_instances_.reserve(taken_.instances.size());
     for (const std::size_t number : taken_.instances) TakeInstance(run, number, data, uids);
     for (const std::string& name : taken_.variables) variables_.push_back(run.Variables().at(name));
@@ -77,7 +77,7 @@ Changes::Changes(Run& run, base::UidGenerator& uids, bool is_sqlite)
     }
 }
 
-void Changes::TakeInstance(Run& run, std::size_t number, std::string_view data, base::UidGenerator& uids) {
+void Changes::TakeInstance(Run& run, std::size_t number, const std::string* data, base::UidGenerator& uids) {
     Instance& instance = run.At(number);
     const workflows::AppData& app = *run.NodeOf(instance).app;
     const Ledger::State state = run.ledger.At(number);

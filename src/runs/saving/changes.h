@@ -63,7 +63,7 @@ private:
     };
 
     Changes(Run& run, base::UidGenerator& uids, bool is_sqlite);
-    void TakeInstance(Run& run, std::size_t number, std::string_view data, base::UidGenerator& uids);
+    void TakeInstance(Run& run, std::size_t number, const std::string* data, base::UidGenerator& uids);
     bool PassFence(storage::Connection& connection, bool again);
     bool TouchExecution(storage::Connection& connection) const;
     bool RaiseFence(storage::Connection& connection, bool again);

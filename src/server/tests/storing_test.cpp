@@ -94,6 +94,32 @@ TEST_F(Storing, ALargeAnswerInJsonIsStoredOnce) {
     }
 }
 
+// A cluster is upgraded process by process, and a process of an older version may go on with the run.
+TEST_F(Storing, TheRowsOfAnOpenRunHoldWholeTexts) {
+    const json::Value answer(json::Array{std::string(100'000, 'x')});
+    const std::string compact = json::Text(answer);
+    for (const std::string& text : {compact, " " + compact}) {
+        auto start = Node("start", "async-api");
+        auto out = Node("out", "workflow-output", {{"workflow_output", "{{start.output.0.a}}{{start.output.0.b}}"}});
+        start.connections = {"out"};
+        out.connections = {"wait"};
+        const json::Object halves{{"a", text.substr(0, 50'000)}, {"b", text.substr(50'000)}};
+        const std::string uid = services_->runs.CreateExecution(StartOf(
+            {.name = "storing", .apps = {start, out, Node("wait", "callback")}}, runs::kStandard, json::Text(halves)));
+        std::optional<runs::AppInst> row;
+        for (int tries = 0; tries < 1000 && !row; ++tries) {
+            std::this_thread::sleep_for(5ms);
+            row = services_->assembly.databases->Main().Read([&](storage::Connection& connection) {
+                return connection.Find<runs::AppInst>("where execution_uid=? and node_id='out' and status='done'", uid);
+            });
+        }
+        ASSERT_TRUE(row);
+        auto stored = json::To<workflows::AppRuntimeData>(json::Parse(row->apps).at("runtime"));
+        EXPECT_TRUE(stored.output == json::Array{answer});
+        EXPECT_TRUE(stored.parameters["workflow_output"] == json::Value(text));
+    }
+}
+
 TEST_F(Storing, OnlyWhatIsTooLargeByItselfIsRefused) {
     const auto run = End(Start(Node("a", "async-api"), Node("b", "do-nothing"), std::string(14 << 20, 'x')));
     ASSERT_TRUE(run);
