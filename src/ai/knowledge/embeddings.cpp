@@ -11,6 +11,7 @@
 
 #include "ai/models/providers.h"
 #include "ai/models/refused.h"
+#include "base/backoff.h"
 #include "base/sleep.h"
 #include "config/settings.h"
 #include "http/client/client.h"
@@ -103,6 +104,7 @@ std::vector<std::vector<float>> Ask(http::Client& client, const EmbeddingModel& 
                            .stop = stop};
     request.headers.Add("Content-Type", "application/json");
     if (!model.apiKey.empty()) request.headers.Add("Authorization", "Bearer " + model.apiKey);
+    base::Backoff backoff(1s, 30s);
     for (int tries = 1;; ++tries) {
         const http::Response response = client.Send(request);
         if (response.status == 200) return ReadVectors(response.body, texts.size(), model);
@@ -112,7 +114,7 @@ std::vector<std::vector<float>> Ask(http::Client& client, const EmbeddingModel& 
             throw ModelError(refusal.GetKind(), refusal.what(), base::Reason(refusal.Why()).OnPages("mend.model_key"),
                              refusal.Status());
         }
-        base::Sleep(1s * tries, stop);
+        base::Sleep(backoff.Next(), stop);
     }
 }
 

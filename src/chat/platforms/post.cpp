@@ -16,7 +16,6 @@ using namespace std::chrono_literals;
 constexpr std::chrono::seconds kTimeout(10);
 constexpr std::size_t kMaxAnswer = 1 << 20;
 constexpr int kMaxAttempts = 3;
-constexpr std::chrono::milliseconds kPause = 1s;
 constexpr std::chrono::milliseconds kMaxPause = 30s;
 // Of a node that sends something.
 constexpr base::Backoff kBackoff(4s, 30s);
@@ -91,8 +90,9 @@ std::optional<std::chrono::milliseconds> PauseAfter(const base::Error& error, st
 }
 
 json::Object Ask(http::Client& client, const http::Outgoing& request, const Verdict& verdict) {
+    base::Backoff backoff(1s, kMaxPause);
     for (int attempt = 1;; ++attempt) {
-        std::chrono::milliseconds pause = kPause * attempt;
+        base::Backoff::Pause pause = backoff.Next();
         try {
             return Judge(client.Send(request), verdict);
         } catch (const Refusal& refusal) {

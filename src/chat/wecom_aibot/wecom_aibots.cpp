@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include "base/backoff.h"
 #include "base/crypto/crypto.h"
 #include "base/log/log.h"
 #include "base/sleep.h"
@@ -27,7 +28,7 @@ using namespace std::chrono_literals;
 // A new process may take over the connections meanwhile.
 constexpr std::chrono::milliseconds kPatience = 60s;
 constexpr int kMaxAttempts = 3;
-constexpr std::chrono::milliseconds kPause = 1s;
+constexpr base::Backoff kBackoff(1s, 30s);
 
 constexpr std::string_view kRespond = "aibot_respond_msg";
 constexpr std::string_view kWelcome = "aibot_respond_welcome_msg";
@@ -211,10 +212,11 @@ ai::BotAppResponseData WecomAiBots::Describe(const Bot& bot, const json::Object&
 
 WsFrame WecomAiBots::Send(const Bot& bot, const WsFrame& frame, std::chrono::milliseconds patience,
                           const std::stop_token& stop) {
+    base::Backoff backoff = kBackoff;
     for (int attempt = 1;; ++attempt) {
         WsFrame answer = connections_.Send(bot.id, frame, patience, stop);
         if (patience == 0s || attempt == kMaxAttempts || !RefusalIn(answer).IsBusy()) return answer;
-        base::Sleep(kPause * attempt, stop);
+        base::Sleep(backoff.Next(), stop);
     }
 }
 
