@@ -24,6 +24,27 @@ test("the preview of a request's body follows the headers", async () => {
   assert.deepEqual([of({ typedBy: "headers" }), of({ escaping: "url" })], ["xml", "url"]);
 });
 
+test("the editor finds the expressions that the server does", async () => {
+  const { expressionsIn } = await load("workflow/values/expression");
+  const cases = JSON.parse(readFileSync(pathTo("src/workflows/document/expression_cases.json"), "utf8"));
+  for (const [text, pieces] of Object.entries(cases))
+    assert.deepEqual(
+      expressionsIn(text),
+      [...pieces.matchAll(/<(.*?)>/g)].map(([, expression]) => expression),
+      text,
+    );
+});
+
+test("names in any script are picked as they are, and read whichever way their accents are written", async () => {
+  const { evaluate, maybePart, partFor } = await load("workflow/values/expression");
+  const names = ["Grundfläche", "Größe", "姓名", "مُحَمَّد", "Preis (€)"];
+  const parts = names.map((name) => partFor(name, names));
+  assert.deepEqual(parts, [...names.slice(0, 4), "Preis *"]);
+  assert.ok(parts.every(maybePart));
+  const value = { [names[1].normalize("NFD")]: 7 };
+  assert.equal(evaluate("a.output.0.Größe", new Map([["a", [value]]])), 7);
+});
+
 test("blanks around an expression don't count", async () => {
   const { evaluate, expressionsIn, sourceOf } = await load("workflow/values/expression");
   const [number, price, ...others] = expressionsIn("{{ a }} {{a.output.0.Price }} {{\n}} {{ node_id() }} {{a/b}}");

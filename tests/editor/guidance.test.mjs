@@ -26,7 +26,7 @@ const focused = () => page.locator(":focus");
 
 let addresses = 0;
 function receive(next) {
-  const debug_data = '{"Body": {"name": "Ada", "amount": 250, "paid": true}}';
+  const debug_data = '{"Body": {"name": "Ada", "姓名": "李", "amount": 250, "paid": true}}';
   const parameters = { method: "POST", module: "shop", function: `order${++addresses}`, debug_data };
   return step("Receive", [0, 0], [next], "sync-api", parameters);
 }
@@ -182,6 +182,7 @@ test("a picked value brings its kind of comparison, and typing searches the othe
   const comparison = () => setting(page, "condition_list").locator(".el-select");
   const cases = [
     ["name Ada", /^is · Text/],
+    ["姓名 李", /^is · Text/],
     ["paid true", /true · /],
     ["amount 250", /^equals · Number/],
   ];

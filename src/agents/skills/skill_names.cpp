@@ -1,11 +1,10 @@
 #include "agents/skills/skill_names.h"
 
-#include <utf8proc.h>
-
 #include <boost/algorithm/string/replace.hpp>
 
 #include "base/error.h"
 #include "base/files/paths.h"
+#include "base/text/characters.h"
 #include "base/text/values.h"
 
 namespace agents {
@@ -17,17 +16,11 @@ bool IsLetterOrDigit(char c) { return (c >= 'a' && c <= 'z') || (c >= '0' && c <
 
 // Whether there is a letter or digit beyond ASCII.
 bool HasOtherLetters(std::string_view text) {
-    while (!text.empty()) {
-        utf8proc_int32_t code = 0;
-        const auto size = static_cast<utf8proc_ssize_t>(text.size());
-        const utf8proc_ssize_t length =
-            utf8proc_iterate(reinterpret_cast<const utf8proc_uint8_t*>(text.data()), size, &code);
-        if (length < 1) return false;
-        const auto category = utf8proc_category(code);
-        if (code >= 0x80 && category >= UTF8PROC_CATEGORY_LU && category <= UTF8PROC_CATEGORY_NO) return true;
-        text.remove_prefix(static_cast<std::size_t>(length));
-    }
-    return false;
+    bool found = false;
+    base::ForEachCharacter(text, [&](std::string_view character) {
+        found = found || (character.size() > 1 && base::IsLetterOrDigit(character));
+    });
+    return found;
 }
 
 }  // namespace

@@ -1,7 +1,11 @@
 #include "base/text/characters.h"
 
+#include <utf8proc.h>
+
 #include <clocale>
+#include <cstdlib>
 #include <cwctype>
+#include <memory>
 #include <utility>
 
 namespace base {
@@ -20,6 +24,17 @@ void Append(std::string& text, std::uint32_t code) {
     add(0x80 | (code & 0x3F));
 }
 
+// Western European and Chinese letters stand as they are, which saves most texts the work.
+bool IsSurelyComposed(std::string_view text) {
+    constexpr std::uint32_t kFirstAccent = 0x300;
+    bool is_sure = true;
+    ForEachCharacter(text, [&](std::string_view character) {
+        const std::uint32_t code = CodeOf(character);
+        is_sure = is_sure && (code < kFirstAccent || (code >= 0x4E00 && code <= 0x9FFF));
+    });
+    return is_sure;
+}
+
 }  // namespace
 
 std::uint32_t CodeOf(std::string_view character) {
@@ -28,6 +43,10 @@ std::uint32_t CodeOf(std::string_view character) {
     std::uint32_t code = byte(0) & (0x7FU >> character.size());
     for (std::size_t at = 1; at < character.size(); ++at) code = code << 6 | (byte(at) & 0x3FU);
     return code;
+}
+
+bool IsAscii(std::string_view text) {
+    return std::ranges::all_of(text, [](char byte) { return static_cast<signed char>(byte) >= 0; });
 }
 
 std::string LowerUnicode(std::string_view text) {
@@ -44,6 +63,27 @@ std::string LowerUnicode(std::string_view text) {
     return lower;
 }
 
+bool IsLetterOrDigit(std::string_view character) {
+    constexpr std::uint32_t kNonJoiner = 0x200C;
+    constexpr std::uint32_t kJoiner = 0x200D;
+    if (SequenceLength(character) != character.size()) return false;
+    const std::uint32_t code = CodeOf(character);
+    const auto category = utf8proc_category(static_cast<utf8proc_int32_t>(code));
+    return (category >= UTF8PROC_CATEGORY_LU && category <= UTF8PROC_CATEGORY_NO) || code == kNonJoiner ||
+           code == kJoiner;
+}
+
+std::string Composed(std::string_view text) {
+    if (IsSurelyComposed(text)) return std::string(text);
+    utf8proc_uint8_t* result = nullptr;
+    const utf8proc_ssize_t size =
+        utf8proc_map(reinterpret_cast<const utf8proc_uint8_t*>(text.data()), static_cast<utf8proc_ssize_t>(text.size()),
+                     &result, static_cast<utf8proc_option_t>(UTF8PROC_STABLE | UTF8PROC_COMPOSE));
+    const std::unique_ptr<utf8proc_uint8_t, void (*)(void*)> owner(result, std::free);
+    if (size < 0) return std::string(text);
+    return {reinterpret_cast<const char*>(result), static_cast<std::size_t>(size)};
+}
+
 bool StandsAlone(std::string_view character) {
     constexpr std::pair<std::uint32_t, std::uint32_t> kRanges[] = {
         {0x1100, 0x11FF}, {0x3040, 0x30FF}, {0x3400, 0x4DBF},  {0x4E00, 0x9FFF},
@@ -53,11 +93,11 @@ bool StandsAlone(std::string_view character) {
 }
 
 std::string WithSpreadCharacters(std::string_view text) {
-    if (std::ranges::all_of(text, [](char byte) { return static_cast<signed char>(byte) >= 0; }))
-        return std::string(text);
+    const std::string composed = Composed(text);
+    if (IsAscii(composed)) return composed;
     std::string spread;
-    spread.reserve(text.size());
-    ForEachCharacter(text, [&](std::string_view character) {
+    spread.reserve(composed.size());
+    ForEachCharacter(composed, [&](std::string_view character) {
         if (StandsAlone(character)) spread.append(" ").append(character).append(" ");
         else spread += character;
     });

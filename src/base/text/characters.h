@@ -21,14 +21,22 @@ void ForEachCharacter(std::string_view text, Take&& take) {
 }
 
 std::uint32_t CodeOf(std::string_view character);
+bool IsAscii(std::string_view text);
 
 // In small letters, also those beyond ASCII.
 std::string LowerUnicode(std::string_view text);
 
+// Whether it is a letter or digit of any script, or a sign that belongs to one, such as an accent or a joiner.
+bool IsLetterOrDigit(std::string_view character);
+
+// With each accented letter as one character, as keyboards write it. A Mac's file names have accents as characters of
+// their own. What isn't UTF-8 stays as it is.
+std::string Composed(std::string_view text);
+
 // Chinese, Japanese and Korean have no blanks between words, so a search takes each of their characters as a word.
 bool StandsAlone(std::string_view character);
 
-// The text with blanks around all characters of these languages, for an index that goes by blanks.
+// The composed text with blanks around all characters of these languages, for an index that goes by blanks.
 std::string WithSpreadCharacters(std::string_view text);
 
 }  // namespace base

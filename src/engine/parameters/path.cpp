@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "base/json/json_structure.h"
+#include "base/text/characters.h"
 #include "base/text/values.h"
 #include "engine/failure.h"
 #include "runs/live/document.h"
@@ -63,14 +64,18 @@ bool Fits(std::string_view name, std::string_view pattern) {
     return pattern.find_first_not_of('*', next) == std::string_view::npos;
 }
 
-// An expression loses the blanks at its end, and with them those of a name, such as a column's heading.
-bool FitsWithoutBlanks(std::string_view name, std::string_view part) {
-    return name.starts_with(part) && base::Trim(name.substr(part.size())).empty();
+// An expression loses the blanks at its end, and with them those of a name, such as a column's heading. Either may have
+// its accents as characters of their own.
+bool IsNamed(std::string_view name, std::string_view part) {
+    const auto begins_with = [](std::string_view whole, std::string_view beginning) {
+        return whole.starts_with(beginning) && base::Trim(whole.substr(beginning.size())).empty();
+    };
+    return begins_with(name, part) || (!base::IsAscii(part) && begins_with(base::Composed(name), base::Composed(part)));
 }
 
 const json::Value* Member(const json::Object& object, std::string_view part) {
     if (const json::Value* member = object.if_contains(part)) return member;
-    const auto fits = IsPattern(part) ? Fits : FitsWithoutBlanks;
+    const auto fits = IsPattern(part) ? Fits : IsNamed;
     const auto found =
         std::find_if(object.begin(), object.end(), [&](const auto& member) { return fits(member.key(), part); });
     return found == object.end() ? nullptr : &found->value();

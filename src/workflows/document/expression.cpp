@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/json/json_structure.h"
+#include "base/text/characters.h"
 #include "base/text/values.h"
 
 namespace workflows {
@@ -11,6 +12,32 @@ namespace {
 bool MayStandInside(char c) {
     return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') ||
            std::string_view("_ \t\n\f\r.-*#()").find(c) != std::string_view::npos;
+}
+
+// Whether it begins with a node's id and "output". Behind them come names that people have chosen, such as a table's
+// headings.
+bool ReadsOutput(std::string_view expression) {
+    const std::string_view id = expression.substr(0, expression.find('.'));
+    return !id.empty() && id.find_first_of(" \t\n\f\r*#()") == id.npos &&
+           expression.substr(id.size()).starts_with(".output.");
+}
+
+// The length of the letter or digit beyond ASCII with which a text begins, else 0.
+std::size_t LengthOfLetter(std::string_view text) {
+    const std::size_t length = text.empty() ? 0 : base::SequenceLength(text);
+    return length > 1 && base::IsLetterOrDigit(text.substr(0, length)) ? length : 0;
+}
+
+// Where the characters end that may stand between the braces.
+std::size_t EndOfExpression(std::string_view text, std::size_t begin) {
+    const auto after_ascii = [&](std::size_t at) {
+        while (at < text.size() && MayStandInside(text[at])) ++at;
+        return at;
+    };
+    std::size_t end = after_ascii(begin);
+    if (!ReadsOutput(base::Trim(text.substr(begin, end - begin)))) return end;
+    while (const std::size_t length = LengthOfLetter(text.substr(end))) end = after_ascii(end + length);
+    return end;
 }
 
 // Whether the text is an object, a list or a string once each expression is replaced by a number.
@@ -52,8 +79,7 @@ Template ParseTemplate(std::string_view text) {
     };
     std::size_t open = text.find("{{");
     while (open != std::string_view::npos) {
-        std::size_t close = open + 2;
-        while (close < text.size() && MayStandInside(text[close])) ++close;
+        const std::size_t close = EndOfExpression(text, open + 2);
         if (text.substr(close, 2) == "}}") {
             end_plain(open);
             found.pieces.push_back({std::string(base::Trim(text.substr(open + 2, close - open - 2))), true});

@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <map>
+
+#include "base/files/files.h"
 #include "workflows/document/document.h"
 
 namespace workflows {
@@ -15,27 +18,14 @@ std::string Show(std::string_view text) {
     return shown;
 }
 
+// The editor's tests read these cases, too.
 TEST(Template, FindsExpressionsBetweenDoubleBraces) {
-    const std::pair<const char*, const char*> cases[] = {
-        {"", ""},
-        {"plain", "plain"},
-        {"{{a.output.0}}", "<a.output.0>"},
-        {"x {{a}} y{{b.-1}}", "x |<a>| y|<b.-1>"},
-        {"{{a}}{{b}}", "<a>|<b>"},
-        {"{{}}", "<>"},
-        {"{{ \n}}", "<>"},
-        {"a{{}}b", "a|<>|b"},
-        {"{{ node_id() }}", "<node_id()>"},
-        {"{{{a}}}", "{|<a>|}"},
-        {"{{a {{b}}", "{{a |<b>"},
-        {"{{a} }}", "{{a} }}"},
-        {"{{a/b}} {{c}}", "{{a/b}} |<c>"},
-        {"{{\xC3\xA4}}", "{{\xC3\xA4}}"},
-        {"{{a", "{{a"},
-        {"{{", "{{"},
-        {"{\"a\":{\"b\":1}}", "{\"a\":{\"b\":1}}"},
-    };
-    for (const auto& [text, expected] : cases) EXPECT_EQ(Show(text), expected) << text;
+    constexpr const char* kFile = "src/workflows/document/expression_cases.json";
+    const auto cases = base::ReadFile(kFile);
+    ASSERT_TRUE(cases) << "run the tests from the folder that holds " << kFile;
+    for (const auto& [text, expected] : json::To<std::map<std::string, std::string>>(json::Parse(*cases)))
+        EXPECT_EQ(Show(text), expected) << text;
+    EXPECT_EQ(Show("{{a.output.\xE4}}"), "{{a.output.\xE4}}");
     EXPECT_TRUE(ParseTemplate("{{a}}").IsWhole());
     EXPECT_FALSE(ParseTemplate("{{a}}{{b}}").IsWhole());
     EXPECT_FALSE(ParseTemplate(" {{a}}").IsWhole());

@@ -1,14 +1,24 @@
 import { isLongNumber, isRecord } from "../../api/json";
 
+// Behind a node's id and "output" come names that people have chosen, in any script. The last two signs join letters.
+const nameSigns = String.raw`\p{L}\p{M}\p{N}\u200c\u200d`;
+const blank = String.raw`[ \t\n\f\r]`;
+const words = (sign: string) => `${sign}+(?:${blank}+${sign}+)*`;
+const path = words(String.raw`[\w.\-*#()]`);
+const outputPath = String.raw`[\w\-]+\.output\.${blank}*${words(String.raw`[\w.\-*#()${nameSigns}]`)}`;
+
 // An expression between double braces, as the server recognises it. The blanks around it don't belong to it.
 export const expressionPattern = () =>
-  /\{\{[ \t\n\f\r]*(?:([\w.\-*#()]+(?:[ \t\n\f\r]+[\w.\-*#()]+)*)[ \t\n\f\r]*)?\}\}/g;
+  new RegExp(String.raw`\{\{${blank}*(?:(${outputPath}|${path})${blank}*)?\}\}`, "gu");
 
 export const expressionsIn = (text: string): string[] =>
   [...text.matchAll(expressionPattern())].map(([, expression = ""]) => expression);
 
 // Parts of a path that an expression can hold.
-export const maybePart = (part: string): boolean => /^[\w \-*]+$/.test(part);
+const partSigns = String.raw`\w \-${nameSigns}`;
+const wholePart = new RegExp(`^[${partSigns}*]+$`, "u");
+const otherSigns = new RegExp(`[^${partSigns}]+`, "gu");
+export const maybePart = (part: string): boolean => wholePart.test(part);
 
 // Whether a name consists of these pieces, with any characters between them.
 function isMadeOf(name: string, [first, ...others]: string[]): boolean {
@@ -34,7 +44,7 @@ export function partFor(name: string, members: string[]): string {
   if (maybePart(name) && !name.includes("*")) return name;
   if (members.length > maxMembers || lettersIn(members) > maxLetters) return "";
   const beginning = name.length > maxCompared ? `${name.slice(0, maxCompared)}…` : name;
-  const part = beginning.replace(/[^\w \-]+/g, "*");
+  const part = beginning.replace(otherSigns, "*");
   return members.filter((member) => isMadeOf(member, part.split("*"))).length === 1 ? part : "";
 }
 
@@ -66,8 +76,9 @@ function step(value: unknown, part: string): unknown {
   if (value === undefined) return undefined;
   if (!value || typeof value !== "object") return absent;
   if (!Array.isArray(value)) {
-    // An expression loses the blanks at its end, and with them those of a name.
-    const name = Object.hasOwn(value, part) ? part : Object.keys(value).find((each) => each.trimEnd() === part);
+    // An expression loses the blanks at its end, and with them those of a name. Accents may be characters of their own.
+    const plain = (name: string) => name.trimEnd().normalize();
+    const name = Object.hasOwn(value, part) ? part : Object.keys(value).find((each) => plain(each) === plain(part));
     return name === undefined ? absent : (value as Record<string, unknown>)[name];
   }
   if (part === "#") return value.length;
