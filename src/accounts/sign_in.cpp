@@ -1,7 +1,11 @@
 #include "accounts/sign_in.h"
 
+#include <fmt/format.h>
+
 #include <array>
 
+#include "accounts/known_networks.h"
+#include "base/crypto/crypto.h"
 #include "base/network/addresses.h"
 #include "base/reason.h"
 
@@ -30,33 +34,48 @@ const Lockout kLong = {"login_check_lv2#",
                        "too many failures, please try again after 30 days",
                        base::OnPages("error.locked_month")};
 
-std::string KeyOf(const Lockout& lockout, const std::string& network) { return std::string(lockout.key) + network; }
+// Where strangers' failures count since they were last forgotten.
+constexpr char kStrangers[] = "login_check_strangers";
 
-void RefuseAbove(const Lockout& lockout, double failures, state::Cache& cache, const std::string& network) {
+std::string KeyOf(const Lockout& lockout, const std::string& caller) { return std::string(lockout.key) + caller; }
+
+void RefuseAbove(const Lockout& lockout, double failures, state::Cache& cache, const std::string& caller) {
     if (failures <= lockout.max) return;
-    cache.SetExpiry(KeyOf(lockout, network), lockout.penalty);
+    cache.SetExpiry(KeyOf(lockout, caller), lockout.penalty);
     base::ThrowInvalid(lockout.text, lockout.reason);
 }
 
 }  // namespace
 
-User SignIn::CheckPassword(std::string_view name, std::string_view password, const std::string& client) {
+std::string PasswordMark(const User& user) { return base::Sha1(user.password).substr(0, 16); }
+
+std::string SignIn::CallerOf(std::string_view name, const std::string& client) {
     const std::string network = base::NetworkOf(client);
-    const auto long_failures = cache_.GetCacheValueFloat64(KeyOf(kLong, network));
-    const auto short_failures = cache_.GetCacheValueFloat64(KeyOf(kShort, network));
+    const auto user = users_.GetUser(name);
+    if (user && HasNetwork(user->networks, network))
+        return fmt::format("{}#{}#{}", network, user->id, PasswordMark(*user));
+    return network + cache_.GetCacheValueString(kStrangers).value_or("");
+}
+
+void SignIn::ForgetStrangers() { cache_.SetCacheValue(kStrangers, "#" + base::RandomHex(8)); }
+
+User SignIn::CheckPassword(std::string_view name, std::string_view password, const std::string& client) {
+    const std::string caller = CallerOf(name, client);
+    const auto long_failures = cache_.GetCacheValueFloat64(KeyOf(kLong, caller));
+    const auto short_failures = cache_.GetCacheValueFloat64(KeyOf(kShort, caller));
     if (long_failures && short_failures) {
-        RefuseAbove(kLong, *long_failures, cache_, network);
-        RefuseAbove(kShort, *short_failures, cache_, network);
+        RefuseAbove(kLong, *long_failures, cache_, caller);
+        RefuseAbove(kShort, *short_failures, cache_, caller);
     }
 
-    if (auto user = users_.Authenticate(name, password, network)) return *std::move(user);
+    if (auto user = users_.Authenticate(name, password, base::NetworkOf(client))) return *std::move(user);
 
-    const std::array counters = {state::Cache::Counter{KeyOf(kShort, network), kShort.window},
-                                 state::Cache::Counter{KeyOf(kLong, network), kLong.window}};
+    const std::array counters = {state::Cache::Counter{KeyOf(kShort, caller), kShort.window},
+                                 state::Cache::Counter{KeyOf(kLong, caller), kLong.window}};
     const auto counted = cache_.CountTogether(counters);
     // Others may have failed at the same moment: the failures before this one decide.
-    RefuseAbove(kLong, static_cast<double>(counted[1] - 1), cache_, network);
-    RefuseAbove(kShort, static_cast<double>(counted[0] - 1), cache_, network);
+    RefuseAbove(kLong, static_cast<double>(counted[1] - 1), cache_, caller);
+    RefuseAbove(kShort, static_cast<double>(counted[0] - 1), cache_, caller);
     base::ThrowInvalid("invalid user or password not right", base::OnPages("error.sign_in"));
 }
 

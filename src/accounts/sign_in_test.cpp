@@ -24,7 +24,8 @@ ON_EACH_DATABASE(SignInTest);
 
 TEST_P(SignInTest, AnswersTheSameForEveryWrongSignIn) {
     accounts_->users.EnableUser(Create("off"));
-    EXPECT_EQ(Try("ann", "Secret-1"), "");
+    Create("ben");
+    EXPECT_EQ(Try("ben", "Secret-1"), "");
     EXPECT_EQ(Failures("login_check_lv1#10.0.0.1"), "none");
     EXPECT_EQ(Try("ann", "secret-1"), kWrong);
     EXPECT_EQ(Try("nobody", "Secret-1"), kWrong);
@@ -34,8 +35,9 @@ TEST_P(SignInTest, AnswersTheSameForEveryWrongSignIn) {
 }
 
 TEST_P(SignInTest, TenFailuresLockOutTheirAddressOnly) {
+    Create("ben");
     for (int failures = 0; failures < 9; ++failures) EXPECT_EQ(Try("ann", "guess"), kWrong);
-    EXPECT_EQ(Try("ann", "Secret-1"), "");
+    EXPECT_EQ(Try("ben", "Secret-1"), "");
     EXPECT_EQ(Try("ann", "guess"), kWrong);
     EXPECT_EQ(Try("ann", "Secret-1"), kHour);
     EXPECT_EQ(Try("ann", "guess"), kHour);
@@ -46,6 +48,29 @@ TEST_P(SignInTest, TenFailuresLockOutTheirAddressOnly) {
     EXPECT_EQ(Try("ann", "guess"), kWrong);
     EXPECT_EQ(Failures("login_check_lv1#10.0.0.1"), "1");
     EXPECT_EQ(Failures("login_check_lv2#10.0.0.1"), "1");
+}
+
+TEST_P(SignInTest, WhoHasSignedInFromAnAddressIsJudgedByHisOwnFailures) {
+    Create("ben");
+    Create("new");
+    EXPECT_EQ(Try("ann", "Secret-1"), "");
+    EXPECT_EQ(Try("ben", "Secret-1"), "");
+    for (int failures = 0; failures < 10; ++failures) EXPECT_EQ(Try("ann", "guess"), kWrong);
+    EXPECT_EQ(Try("ann", "Secret-1"), kHour);
+    EXPECT_EQ(Try("ben", "Secret-1"), "");
+    EXPECT_EQ(Try("nobody", "guess"), kWrong);
+    accounts_->users.UpdatePassword("ann", "Secret-2");
+    EXPECT_EQ(Try("ann", "guess"), kWrong);
+    EXPECT_EQ(Try("ann", "Secret-2"), "");
+
+    // Strangers there share their failures, whomever they pretend to be, until an administrator hands out a password.
+    for (int failures = 1; failures < 10; ++failures) EXPECT_EQ(Try("nobody", "guess"), kWrong);
+    EXPECT_EQ(Try("new", "Secret-1"), kHour);
+    EXPECT_EQ(Try("ben", "Secret-1"), "");
+    accounts_->users.UpdatePassword("ben", "Secret-2");
+    EXPECT_EQ(Try("new", "Secret-1"), kHour);
+    accounts_->signIn.ForgetStrangers();
+    EXPECT_EQ(Try("new", "Secret-1"), "");
 }
 
 TEST_P(SignInTest, HundredFailuresInADayLockOutForLonger) {

@@ -87,6 +87,30 @@ test("all addresses of one IPv6 network are one caller", async () => {
   assert.equal(await guess(server.password, "2001:db8:0:2::1"), undefined);
 });
 
+test("a forgotten password locks nobody else out behind the same address, and a new one begins anew", async () => {
+  const [iris, jan] = [await colleague(server, admin, "iris"), person(server)];
+  jan.address = iris.address;
+  const setPassword = (username, newPassword) =>
+    admin.post("/v1/user/modify_user_password", { username, newPassword, telegramID: null });
+  const expectIn = async (somebody, name, word) => assert.equal((await somebody.signIn(name, word)).user, name);
+  await admin.post("/v1/user/create_account", { username: "jan", newPassword: password, passwordAgain: password });
+
+  // As a program does that still has the old one.
+  for (let i = 0; i < 25; i++) assert.ok((await iris.signIn("iris", "forgotten")).error);
+  assert.match((await iris.signIn("iris")).error.message, /too many request/);
+  await expectIn(jan, "jan");
+  await setPassword("iris", "Better#2");
+  await expectIn(iris, "iris", "Better#2");
+
+  // A newcomer, whom the server doesn't know from there yet.
+  await admin.post("/v1/user/create_account", { username: "kim", newPassword: password, passwordAgain: password });
+  for (let i = 0; i < 11; i++) assert.ok((await jan.signIn("kim", "mistyped")).error);
+  assert.match((await jan.signIn("kim")).error.message, /after an hour/);
+  await expectIn(jan, "jan");
+  await setPassword("kim", "Better#2");
+  await expectIn(jan, "kim", "Better#2");
+});
+
 test("strangers who guess from everywhere keep nobody out who has signed in before", async () => {
   const hana = await colleague(server, admin, "hana");
   await server.end();

@@ -4,10 +4,12 @@
 #include "accounts/data_owners.h"
 #include "accounts/projects/members_at_work.h"
 #include "accounts/roles/roles.h"
+#include "accounts/sign_in.h"
 #include "accounts/users.h"
 #include "api/frame/authentication/sessions.h"
 #include "api/frame/paging.h"
 #include "api/frame/routes.h"
+#include "base/text/characters.h"
 #include "base/text/values.h"
 
 namespace api {
@@ -139,7 +141,7 @@ void AccountApi::Register(Routes& routes) {
 
     routes.Post(
         "/user/create_account", Body::JsonWithCause, [this, &users](const Caller& caller, const NewAccount& request) {
-            const std::string name(base::Trim(request.username));
+            const std::string name = base::Composed(base::Trim(request.username));
             if (!users.IsAdministrator(caller.user))
                 throw base::Failure(kPermissionDenied, "no permission (not admin)", base::OnPages("error.not_allowed"));
             if (request.newPassword != request.passwordAgain)
@@ -149,6 +151,7 @@ void AccountApi::Register(Routes& routes) {
                 throw base::Error(kInvalidParams, caller.Text("notice_role_not_found") + ": " + request.role);
             if (!accounts::Users::IsValidName(name) || !base::CheckPasswordLever(request.newPassword))
                 throw caller.Refusal(kInvalidParams, "invalid_request_param", "name not allowed or password weak");
+            accounts_.signIn.ForgetStrangers();
             users.CreateUser({name, request.newPassword, request.telegramId, request.role, request.projectUuids});
             return Ok();
         });
@@ -220,6 +223,7 @@ void AccountApi::Register(Routes& routes) {
         if (!caller.OwnsProject()) throw caller.Refusal(kPermissionDenied, "notice_not_project_owner");
         if (!base::CheckPasswordLever(request.newPassword))
             throw caller.Refusal(kInvalidParams, "notice_password_not_strong");
+        accounts_.signIn.ForgetStrangers();
         if (request.telegramId) users.UpdatePassword(name, request.newPassword, *request.telegramId);
         else users.UpdatePassword(name, request.newPassword);
         if (name == caller.user) sessions_.KeepAfterNewPassword(caller);

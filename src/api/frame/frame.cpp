@@ -5,10 +5,12 @@
 #include "accounts/accounts.h"
 #include "accounts/projects/projects.h"
 #include "accounts/rate_limits.h"
+#include "accounts/sign_in.h"
 #include "accounts/users.h"
 #include "api/frame/authentication/cross_origin.h"
 #include "api/frame/authentication/signature.h"
 #include "base/network/addresses.h"
+#include "base/text/values.h"
 #include "config/links.h"
 #include "config/settings.h"
 #include "http/message.h"
@@ -43,6 +45,20 @@ std::string HeaderOrParameter(const http::Request& request, std::string_view hea
     if (const std::string_view value = request.query.Get(parameter); !value.empty()) return std::string(value);
     if (!request.headers.Get("Content-Type").starts_with("application/x-www-form-urlencoded")) return {};
     return FormField(request.body, parameter);
+}
+
+struct Name {
+    std::string name;
+};
+BOOST_DESCRIBE_STRUCT(Name, (), (name))
+
+// The account of a request to sign in, "" without one.
+std::string NameIn(std::string_view body) try {
+    Name account;
+    json::Read(json::Parse(body), account);
+    return std::string(base::Trim(account.name));
+} catch (const base::Error&) {
+    return {};
 }
 
 // Several headers of one name count as one list.
@@ -133,13 +149,15 @@ void Frame::LimitRate(const Call& call) {
 }
 
 state::Limits::Hit Frame::CountHit(const Call& call) {
-    const std::string network = base::NetworkOf(call.caller.clientAddress);
-    if (call.route.flags.signIn) return limits_.Count(kSignIns, network);
+    if (call.route.flags.signIn)
+        return limits_.Count(kSignIns,
+                             services_.accounts.signIn.CallerOf(NameIn(call.request.body), call.caller.clientAddress));
     // The callers of such a path share one count, wherever they are.
     const std::string& user = call.caller.projectOwner;
     if (const auto own = services_.accounts.rateLimits.Find(user, call.request.path))
         return limits_.Count({"user", std::chrono::seconds(own->period), own->limit}, user + "-" + own->api);
-    return limits_.Count(services_.settings.IsSqlite() ? kRequests : kSharedRequests, network);
+    return limits_.Count(services_.settings.IsSqlite() ? kRequests : kSharedRequests,
+                         base::NetworkOf(call.caller.clientAddress));
 }
 
 void Frame::IdentifyBySignature(Call& call) {

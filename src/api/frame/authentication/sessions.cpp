@@ -2,8 +2,8 @@
 
 #include <ctime>
 
+#include "accounts/sign_in.h"
 #include "accounts/users.h"
-#include "base/crypto/crypto.h"
 #include "base/log/log.h"
 #include "state/unavailable.h"
 
@@ -14,9 +14,6 @@ namespace {
 constexpr char kCookie[] = "quenrift_uid";
 constexpr std::chrono::seconds kAccountTtl{3};
 constexpr std::size_t kMaxAccounts = 10'000;
-
-// Tells an old password from a new one without giving the digest away.
-std::string PasswordMark(const accounts::User& user) { return base::Sha1(user.password).substr(0, 16); }
 
 std::string CookieText(const std::string& value, int seconds, bool secure) {
     const std::time_t until = seconds > 0 ? std::time(nullptr) + seconds : 0;
@@ -63,8 +60,8 @@ bool Sessions::IsEnabled(const std::string& user) { return Look(user).enabled; }
 
 void Sessions::SignIn(const accounts::User& user, const Caller& caller, const Reply& reply) {
     if (!caller.session.empty()) store_.Remove(caller.session);
-    const std::string session =
-        store_.Create({{"user", user.name}, {"userId", std::to_string(user.id)}, {"passwordMark", PasswordMark(user)}});
+    const std::string session = store_.Create(
+        {{"user", user.name}, {"userId", std::to_string(user.id)}, {"passwordMark", accounts::PasswordMark(user)}});
     SendCookie(session, caller.secure, reply);
 }
 
@@ -76,7 +73,7 @@ void Sessions::SignOut(const Caller& caller, const Reply& reply) {
 void Sessions::KeepAfterNewPassword(const Caller& caller) {
     const auto user = users_.GetUser(caller.user);
     if (!user) return;
-    if (!caller.session.empty()) store_.Change(caller.session, {{"passwordMark", PasswordMark(*user)}});
+    if (!caller.session.empty()) store_.Change(caller.session, {{"passwordMark", accounts::PasswordMark(*user)}});
     Recheck(caller.user);
 }
 
@@ -106,7 +103,7 @@ Sessions::Account Sessions::Look(const std::string& name, bool again) {
     if (const auto user = users_.GetUser(name)) {
         account.id = user->id;
         account.enabled = user->enabled;
-        account.passwordMark = PasswordMark(*user);
+        account.passwordMark = accounts::PasswordMark(*user);
     }
     std::lock_guard lock(mutex_);
     if (accounts_.size() >= kMaxAccounts) accounts_.clear();
