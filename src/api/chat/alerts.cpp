@@ -12,30 +12,6 @@ namespace api {
 
 namespace {
 
-// The members of chat::AlertOptions as people send them: a switch may be any value.
-struct AlertSettingRequest {
-    json::Value wecomEnabled;
-    std::string wecomWebhook;
-    json::Value dingtalkEnabled;
-    std::string dingtalkWebhook;
-    std::string dingtalkSecret;
-    json::Value feishuEnabled;
-    std::string feishuWebhook;
-    json::Value telegramEnabled;
-    std::string telegramBotToken;
-    std::string telegramChatId;
-    json::Value eventExecutionError;
-    json::Value eventWorkflowDisabled;
-
-    static constexpr json::Keys kJsonKeys = json::Keys::Snake;
-};
-BOOST_DESCRIBE_STRUCT(AlertSettingRequest, (),
-                      (wecomEnabled, wecomWebhook, dingtalkEnabled, dingtalkWebhook, dingtalkSecret, feishuEnabled,
-                       feishuWebhook, telegramEnabled, telegramBotToken, telegramChatId, eventExecutionError,
-                       eventWorkflowDisabled))
-
-json::Object ValuesOf(const AlertSettingRequest& request) { return json::ToValue(request).get_object(); }
-
 bool ValidateWebhookUrl(std::string_view address) {
     address = base::Trim(address);
     if (address.empty()) return true;
@@ -43,7 +19,7 @@ bool ValidateWebhookUrl(std::string_view address) {
     return url && url->scheme_id() == boost::urls::scheme::https;
 }
 
-void RequireHttps(const AlertSettingRequest& request) {
+void RequireHttps(const chat::SentAlertOptions& request) {
     for (const auto& [name, address] : {std::pair("wecom", &request.wecomWebhook),
                                         {"dingtalk", &request.dingtalkWebhook},
                                         {"feishu", &request.feishuWebhook}})
@@ -73,20 +49,20 @@ void AlertApi::Register(Routes& routes) {
 
     const RouteOptions change{Right::Write, Body::JsonWithCause};
     routes.Post("/user/set_alert_setting", change,
-                [this](const Caller& caller, const AlertSettingRequest& request, const VersionedSave& save) {
+                [this](const Caller& caller, const chat::SentAlertOptions& request, const VersionedSave& save) {
                     RequireHttps(request);
                     chat::AlertOptions wanted = settings_.GetAlertSetting(caller.project);
-                    chat::AlertSettings::Apply(ValuesOf(request), wanted);
+                    chat::AlertSettings::Apply(request, wanted);
                     return Ok(save.Replace(
                         "alerts/" + caller.project, Shown(wanted),
                         [&] { return Shown(settings_.GetAlertSetting(caller.project)); },
-                        [&] { settings_.SetAlertSetting(caller.project, ValuesOf(request)); }));
+                        [&] { settings_.SetAlertSetting(caller.project, request); }));
                 });
 
     routes.Post("/user/test_alert", change,
-                [this](const Caller& caller, const AlertSettingRequest& request, const Reply& reply) {
+                [this](const Caller& caller, const chat::SentAlertOptions& request, const Reply& reply) {
                     chat::AlertOptions options = settings_.GetAlertSetting(caller.project);
-                    chat::AlertSettings::Apply(ValuesOf(request), options);
+                    chat::AlertSettings::Apply(request, options);
                     testers_.Post([this, reply, options] {
                         reply.Send(Ok(senders_.TestAlertWithParams(
                             "quenRift Alert Test",

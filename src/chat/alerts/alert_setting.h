@@ -16,30 +16,39 @@ inline constexpr std::array<std::string_view, kChannels.size()> kChannelNames = 
                                                                                  "telegram"};
 constexpr std::string_view NameOf(Channel channel) { return kChannelNames[static_cast<std::size_t>(channel)]; }
 
-// What people set. A switch is on when it is 1.
-struct AlertOptions {
-    std::int64_t wecomEnabled = 0;
+// What people set, with the type that its switches have.
+template <class Switch>
+struct AlertOptionsWith {
+    Switch wecomEnabled{};
     std::string wecomWebhook;
-    std::int64_t dingtalkEnabled = 0;
+    Switch dingtalkEnabled{};
     std::string dingtalkWebhook;
     std::string dingtalkSecret;
-    std::int64_t feishuEnabled = 0;
+    Switch feishuEnabled{};
     std::string feishuWebhook;
-    std::int64_t telegramEnabled = 0;
+    Switch telegramEnabled{};
     std::string telegramBotToken;
     std::string telegramChatId;
-    std::int64_t eventExecutionError = 1;
-    std::int64_t eventWorkflowDisabled = 0;  // nothing raises this event yet
+    Switch eventExecutionError{};
+    Switch eventWorkflowDisabled{};  // nothing raises this event yet
 
     static constexpr json::Keys kJsonKeys = json::Keys::Snake;
+    BOOST_DESCRIBE_CLASS(AlertOptionsWith, (),
+                         (wecomEnabled, wecomWebhook, dingtalkEnabled, dingtalkWebhook, dingtalkSecret, feishuEnabled,
+                          feishuWebhook, telegramEnabled, telegramBotToken, telegramChatId, eventExecutionError,
+                          eventWorkflowDisabled),
+                         (), ())
+};
 
+// As people send them: a switch is on for `true` and for numbers above 0, and off for all else.
+using SentAlertOptions = AlertOptionsWith<json::Value>;
+
+// As they are stored: a switch is 1 or 0.
+struct AlertOptions : AlertOptionsWith<std::int64_t> {
     // Whether the channel is on and has all that it needs.
     bool Uses(Channel channel) const;
 };
-BOOST_DESCRIBE_STRUCT(AlertOptions, (),
-                      (wecomEnabled, wecomWebhook, dingtalkEnabled, dingtalkWebhook, dingtalkSecret, feishuEnabled,
-                       feishuWebhook, telegramEnabled, telegramBotToken, telegramChatId, eventExecutionError,
-                       eventWorkflowDisabled))
+BOOST_DESCRIBE_STRUCT(AlertOptions, (AlertOptionsWith<std::int64_t>), ())
 
 // The row of a project. It lies beside the project's runs, whose end reads it, and holds the two secrets encrypted.
 struct AlertSetting : AlertOptions {

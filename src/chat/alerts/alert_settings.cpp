@@ -12,17 +12,16 @@ void Take(const json::Value& value, std::int64_t& target) {
 }
 
 void Take(const json::Value& value, std::string& target) {
-    std::string text = value.is_string() ? std::string(value.get_string()) : value.is_null() ? "" : json::Text(value);
+    std::string text(value.get_string());
     if (text.empty() || text != base::MaskApiKey(target)) target = std::move(text);
 }
 
 }  // namespace
 
-void AlertSettings::Apply(const json::Object& values, AlertOptions& options) {
-    json::ForEachMember<AlertOptions>([&](auto member) {
-        if (const json::Value* value = values.if_contains(json::KeyOf<AlertOptions>(member.name)))
-            Take(*value, options.*member.pointer);
-    });
+void AlertSettings::Apply(const SentAlertOptions& sent, AlertOptions& options) {
+    const json::Value values = json::ToValue(sent);
+    json::ForEachMember<AlertOptions>(
+        [&](auto member) { Take(values.at(json::KeyOf<AlertOptions>(member.name)), options.*member.pointer); });
 }
 
 AlertSetting AlertSettings::GetAlertSetting(const std::string& project) {
@@ -30,10 +29,10 @@ AlertSetting AlertSettings::GetAlertSetting(const std::string& project) {
         [&](storage::Connection& connection) { return Read(connection, project); });
 }
 
-void AlertSettings::SetAlertSetting(const std::string& project, const json::Object& values) {
+void AlertSettings::SetAlertSetting(const std::string& project, const SentAlertOptions& sent) {
     databases_.OfProject(project).Write([&](storage::Connection& connection) {
         AlertSetting row = Read(connection, project);
-        Apply(values, row);
+        Apply(sent, row);
         row.dingtalkSecret = Encrypt(row.dingtalkSecret);
         row.telegramBotToken = Encrypt(row.telegramBotToken);
         if (row.id == 0) connection.Insert(row);
@@ -46,6 +45,7 @@ AlertSetting AlertSettings::Read(storage::Connection& connection, const std::str
     if (!row) {
         AlertSetting setting;
         setting.project = project;
+        setting.eventExecutionError = 1;
         return setting;
     }
     Decrypt(project, row->dingtalkSecret);

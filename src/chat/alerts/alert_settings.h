@@ -13,14 +13,12 @@ class AlertSettings {
 public:
     AlertSettings(storage::Databases& databases, const config::CmdFlag& flag) : databases_(databases), flag_(flag) {}
 
-    // Without a row: no channel is on.
+    // Without a row, failed runs are to be told, but no channel is on.
     AlertSetting GetAlertSetting(const std::string& project);
-    // `values` by their JSON keys, of which absent ones change nothing; see Apply.
-    void SetAlertSetting(const std::string& project, const json::Object& values);
+    void SetAlertSetting(const std::string& project, const SentAlertOptions& sent);
 
-    // Takes over what people sent. Switches are on for `true` and for numbers above 0. A masked secret stands for the
-    // one that is there.
-    static void Apply(const json::Object& values, AlertOptions& options);
+    // Takes over what people have sent. A masked secret stands for the one that is there.
+    static void Apply(const SentAlertOptions& sent, AlertOptions& options);
 
 private:
     AlertSetting Read(storage::Connection& connection, const std::string& project) const;
