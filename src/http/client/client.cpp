@@ -16,7 +16,9 @@
 #include "base/error.h"
 #include "base/network/addresses.h"
 #include "base/reason.h"
+#include "base/text/characters.h"
 #include "base/text/values.h"
+#include "http/client/utf8_locale.h"
 
 namespace http {
 namespace {
@@ -49,6 +51,19 @@ std::string Part(const Url& url, CURLUPart part, unsigned flags = 0) {
 [[noreturn]] void RefuseUrl(std::string message) { base::ThrowInvalid(std::move(message), base::Because("address")); }
 [[noreturn]] void RefuseHeader(std::string message) { base::ThrowInvalid(std::move(message), base::Because("pairs")); }
 
+// The address of "bücher.example" as "xn--bcher-kva.example". Hosts are compared by this name, as which "ｌocalhost" is
+// this machine. It is read anew, since it may also be an IP address by now.
+std::string WithAsciiHost(const Url& url) {
+    std::string host;
+    {
+        const Utf8Locale letters;
+        host = Part(url, CURLUPART_HOST, CURLU_PUNYCODE);
+    }
+    if (!base::IsAscii(host) || curl_url_set(url.get(), CURLUPART_HOST, host.c_str(), 0) != CURLUE_OK)
+        RefuseUrl("the address can't be read: its host has letters that no host can have");
+    return Part(url, CURLUPART_URL);
+}
+
 Url ParseUrl(const std::string& text) {
     Url url(curl_url());
     // Blanks and letters beyond ASCII are escaped, as browsers do it.
@@ -60,7 +75,7 @@ Url ParseUrl(const std::string& text) {
     if (wrong != CURLUE_OK) RefuseUrl(fmt::format("the address can't be read: {}", curl_url_strerror(wrong)));
     const std::string scheme = Part(url, CURLUPART_SCHEME);
     if (scheme != "http" && scheme != "https") RefuseUrl("the address must begin with http:// or https://");
-    return url;
+    return base::IsAscii(Part(url, CURLUPART_HOST)) ? std::move(url) : ParseUrl(WithAsciiHost(url));
 }
 
 std::string OriginOf(const Url& url) {

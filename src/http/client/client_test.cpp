@@ -283,6 +283,32 @@ TEST(ClientTest, RefusesWhatWouldForgeARequest) {
     }
 }
 
+// What a host may reach is judged by this name, too.
+TEST(ClientTest, HostsInAnyScriptHaveTheNameThatNameServersKnow) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"http://bücher.example/größe", "http xn--bcher-kva.example 80 /gr%c3%b6%c3%9fe"},
+        {"https://me:pw@BU\u0308CHER.example:81", "https xn--bcher-kva.example 81 /"},
+        {"http://b%C3%BCcher.example/", "http xn--bcher-kva.example 80 /"},
+        {"http://例え。テスト/", "http xn--r8jz45g.xn--zckzah 80 /"},
+        {"http://ｌoｃalhost/", "http localhost 80 /"},
+        {"http://１２７．１/", "http 127.0.0.1 80 /"},
+        {"http://a℀b.example/", "the address can't be read: its host has letters that no host can have"},
+        {"http://b\xFC"
+         "cher.example/",
+         "the address can't be read: its host has letters that no host can have"},
+    };
+    for (const auto& [address, expected] : cases) {
+        std::string found;
+        try {
+            const Destination to = DestinationOf(address);
+            found = fmt::format("{} {} {} {}", to.scheme, to.host, to.port, to.path);
+        } catch (const base::Error& error) {
+            found = error.what();
+        }
+        EXPECT_EQ(found, expected) << address;
+    }
+}
+
 // A well-behaved server that echoes what it received.
 class FriendlyTest : public testing::Test {
 protected:

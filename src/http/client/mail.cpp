@@ -12,6 +12,7 @@
 #include "base/reason.h"
 #include "base/text/utf8.h"
 #include "base/time.h"
+#include "http/client/utf8_locale.h"
 #include "http/message.h"
 
 namespace http {
@@ -207,6 +208,7 @@ CURLcode MailClient::State::Try(const Mail& mail, std::chrono::milliseconds time
     curl_easy_setopt(handle, CURLOPT_NOPROGRESS, 0L);
     curl_easy_setopt(handle, CURLOPT_XFERINFOFUNCTION, EndWhenStopped);
     curl_easy_setopt(handle, CURLOPT_XFERINFODATA, &stop);
+    const Utf8Locale letters;  // for addresses such as "info@bücher.example"
     const CURLcode result = curl_easy_perform(handle);
     curl_easy_reset(handle);  // the handle outlives the data that its options point to
     return result;
