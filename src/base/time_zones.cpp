@@ -103,6 +103,8 @@ std::string ServersZone(Time moment) {
                              : fmt::format("UTC{}{}:{:02}", sign, minutes / 60, minutes % 60);
 }
 
+std::string TextWithZone(Time moment) { return fmt::format("{} ({})", SecondsText(moment), ServersZone(moment)); }
+
 std::string SecondsTextAt(std::chrono::seconds distance, Time moment) {
     const std::time_t shown = std::chrono::system_clock::to_time_t(moment + distance);
     std::tm parts{};

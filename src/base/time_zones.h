@@ -11,6 +11,8 @@ namespace base {
 
 // Whose time base/time.h writes: "UTC", "UTC+1", "UTC-3:30". For people who may live elsewhere than the server.
 std::string ServersZone(Time moment);
+// "2026-03-02 09:05:07 (UTC+1)"
+std::string TextWithZone(Time moment);
 
 // How far that zone is from UTC at this moment. Nothing for one that the system doesn't know.
 std::optional<std::chrono::seconds> DistanceFromUtc(std::string_view zone, Time moment);

@@ -279,7 +279,7 @@ test("people approve by buttons, each once", async () => {
   assert.match(question.text, /\n\nBuy (&lt;it&gt;|<it>)$/);
 
   await telegram.press(token, old, "Reject");
-  assert.match((await telegram.answer(token)).text, /^You has submitted at [\d-]+ [\d:]+ with \[yes\]$/);
+  assert.match((await telegram.answer(token)).text, /^You has submitted at [\d-]+ [\d:]+ \(UTC.*\) with \[yes\]$/);
 
   // Who has blocked the bot votes in the browser.
   const bob = person(server, { Project: "0" });

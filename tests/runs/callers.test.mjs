@@ -125,5 +125,7 @@ test("with a broken database all else works, and a new one helps at once", async
   assert.equal((await download()).success, true);
   await callFrom("81.2.3.4");
   await until(async () => (await countries()).list.includes("Germany 3"), "the new one isn't used");
-  assert.ok((await countries()).lastUpdateTime);
+  const { lastUpdateTime, updateAt } = await countries();
+  assert.ok(lastUpdateTime);
+  assert.ok(Math.abs(Date.now() - Date.parse(updateAt)) < 600_000, updateAt);
 });

@@ -71,14 +71,17 @@ BOOST_DESCRIBE_STRUCT(ScheduledTaskEnableRequest, (TaskId), (enabled))
 
 void CheckTask(const Caller& caller, const http::Request& request) {
     std::vector<std::string> shown = json::KeysOf<AgentScheduledTask>();
-    shown.insert(shown.end(), {"agentName", "scheduleText", "finished", "nextRunAtByUsersClock"});
+    shown.insert(shown.end(), {"agentName", "scheduleText", "finished", "nextStart", "nextRunAtByUsersClock"});
     CheckMembers(caller, request, json::KeysOf<AgentScheduledTaskRequest>(), shown);
 }
 
 Moment Now() { return std::chrono::floor<std::chrono::seconds>(base::Now()); }
 
+Moment MomentOf(std::int64_t seconds) { return Moment(std::chrono::seconds(seconds)); }
+
+// By the server's clock.
 std::string TextOf(Moment moment) { return base::SecondsText(moment); }
-std::string TextOf(std::int64_t seconds) { return TextOf(Moment(std::chrono::seconds(seconds))); }
+std::string TextOf(std::int64_t seconds) { return TextOf(MomentOf(seconds)); }
 
 // Below this API, refusals are keys of the catalogues.
 template <class Work>
@@ -194,6 +197,7 @@ json::Object ScheduledTaskApi::ViewOf(const Caller& caller, const AgentScheduled
                       {"startAt", TextOf(task.startAt)},
                       {"endAt", TextOf(task.endAt)},
                       {"nextRunAt", TextOf(task.nextRunAt)},
+                      {"nextStart", task.nextRunAt == 0 ? "" : base::Rfc3339(MomentOf(task.nextRunAt))},
                       {"lastRunAt", TextOf(task.lastRunAt)},
                       {"lastStatus", task.lastStatus},
                       {"lastError", TranslateStoredError(caller, task.lastError)},
@@ -301,12 +305,16 @@ void ScheduledTaskApi::Register(Routes& routes) {
                     const Moment now = Now();
                     auto spec = Translated(caller, [&] { return BuildSpecFromRequest(request, now); });
                     if (!request.taskUid.empty())
-                        spec.anchor = Moment(std::chrono::seconds(Need(agents_, caller, request.taskUid).anchorAt));
+                        spec.anchor = MomentOf(Need(agents_, caller, request.taskUid).anchorAt);
                     json::Array times;
-                    for (const Moment time : triggers::Upcoming(spec, now, kPreviewed, triggers::LocalZone))
+                    json::Array starts;
+                    for (const Moment time : triggers::Upcoming(spec, now, kPreviewed, triggers::LocalZone)) {
                         times.emplace_back(TextOf(time));
+                        starts.emplace_back(base::Rfc3339(time));
+                    }
                     return Ok(json::Object{{"scheduleText", Describe(spec, catalogues_, caller.lang)},
-                                           {"nextRunTimes", std::move(times)}});
+                                           {"nextRunTimes", std::move(times)},
+                                           {"nextStarts", std::move(starts)}});
                 });
 }
 

@@ -25,9 +25,10 @@ struct CountryCounts {
     std::string notice;
     std::int64_t workflowId = 0;
     std::int64_t pieceValue = 0;  // a fifth of the calls from the last country that has some
-    std::string lastUpdateTime;
+    std::string lastUpdateTime;   // by the server's clock
+    base::Time updateAt;
 };
-BOOST_DESCRIBE_STRUCT(CountryCounts, (), (list, name, notice, workflowId, pieceValue, lastUpdateTime))
+BOOST_DESCRIBE_STRUCT(CountryCounts, (), (list, name, notice, workflowId, pieceValue, lastUpdateTime, updateAt))
 
 struct Downloaded {
     bool success = false;
@@ -65,7 +66,8 @@ Result CallersApi::GeoCountryCount(const Caller& caller, const DaysRequest& requ
     answer.name = workflow->name;
     answer.workflowId = workflow->id;
     answer.pieceValue = 20;
-    if (counts.updateAt != base::Time{}) answer.lastUpdateTime = base::SecondsText(counts.updateAt);
+    answer.lastUpdateTime = base::SecondsText(counts.updateAt);
+    answer.updateAt = counts.updateAt;
     for (const runs::Country& country : runs::MaxMindCountryList()) {
         const auto count = counts.byCountry.find(std::string(country.name));
         const std::int64_t value = count == counts.byCountry.end() ? 0 : count->second;

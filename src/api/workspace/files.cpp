@@ -54,7 +54,8 @@ struct ListItem {
     std::string title;
     std::string key;
     std::int64_t size = 0;
-    std::string modTime;
+    std::string modTime;  // by the server's clock
+    base::Time updateAt;
     bool selected = false;
     bool folder = false;
     bool expanded = false;
@@ -63,7 +64,8 @@ struct ListItem {
 
     static constexpr json::KeyName kJsonNames[] = {{"children", "Children"}, {"isProtected", "protected"}};
 };
-BOOST_DESCRIBE_STRUCT(ListItem, (), (title, key, size, modTime, selected, folder, expanded, children, isProtected))
+BOOST_DESCRIBE_STRUCT(ListItem, (),
+                      (title, key, size, modTime, updateAt, selected, folder, expanded, children, isProtected))
 
 struct FileContent {
     std::string content;
@@ -106,6 +108,7 @@ void FileApi::Register(Routes& routes) {
                             .key = key,
                             .size = entry.size,
                             .modTime = base::SecondsText(entry.changedAt),
+                            .updateAt = entry.changedAt,
                             .folder = entry.isFolder,
                             .isProtected = IsProtected(key)});
         }

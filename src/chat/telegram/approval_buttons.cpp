@@ -80,8 +80,7 @@ void ApprovalButtons::SendTelegramApproval(const Bot& bot, const Approval& appro
     std::string end;
     if (approval.expireAt > 0) {
         const base::Time until{std::chrono::seconds(approval.expireAt)};
-        end = "\n\n" + Text(vote.user, "approval_until",
-                            fmt::format("{} ({})", base::SecondsText(until), base::ServersZone(until)));
+        end = "\n\n" + Text(vote.user, "approval_until", base::TextWithZone(until));
     }
     // There is room for a button's words below it.
     const std::size_t room = kMaxText - 4 * kMaxLabel - 2 - end.size();
@@ -152,7 +151,7 @@ void ApprovalButtons::Remind(const Bot& bot, const PressedButton& button, const 
                                  : vote.status == kCancelled ? "approval_canceled"
                                                              : "approval_timeout";
     std::string text =
-        services_.catalogues.Text(services_.languages.GetLanguage(vote.user), key, base::SecondsText(vote.updateAt));
+        services_.catalogues.Text(services_.languages.GetLanguage(vote.user), key, base::TextWithZone(vote.updateAt));
     services_.log.MarkHandled(bot.id, button.updateId);
     Answer(bot, button, "OK");
     services_.answers.Answer(bot, "answer a pressed button", [this, bot, button, text = std::move(text)] {

@@ -28,24 +28,29 @@ export function duration(milliseconds: number): string {
   return seconds < 86400 ? inUnits("h", 3600, "min", 60) : inUnits("d", 86400, "h", 3600);
 }
 
-export function formatDate(time: string): string {
-  return new Date(time).toLocaleDateString(languageTag(), { dateStyle: "medium" });
+// A moment names its zone, "2026-03-02T09:05:00+01:00", and people read it by their own clock. A time without one stays as
+// it is, wherever they are.
+function show(time: string, options: Intl.DateTimeFormatOptions): string {
+  if (/(Z|[+-]\d\d:\d\d)$/.test(time)) return new Date(time).toLocaleString(languageTag(), options);
+  const isDay = time.length === "2026-03-02".length;
+  // Read as UTC, whose clock skips no hour.
+  const shown = new Date(isDay ? time : `${time.replace(" ", "T")}Z`);
+  return shown.toLocaleString(languageTag(), { ...options, timeZone: "UTC" });
 }
 
+export const formatDate = (time: string): string => show(time, { dateStyle: "medium" });
+
 // Without the year, where there is little room.
-export function formatDay(time: string): string {
-  return new Date(time).toLocaleDateString(languageTag(), { day: "numeric", month: "short" });
-}
+export const formatDay = (time: string): string => show(time, { day: "numeric", month: "short" });
 
 // The time of day for today, else the day.
 export function formatMoment(time: string): string {
   if (new Date(time).toDateString() !== new Date().toDateString()) return formatDay(time);
-  return new Date(time).toLocaleTimeString(languageTag(), { timeStyle: "short" });
+  return show(time, { timeStyle: "short" });
 }
 
-export function formatTime(time: string): string {
-  return new Date(time).toLocaleString(languageTag(), { dateStyle: "medium", timeStyle: "medium" });
-}
+export const formatTime = (time: string, timeStyle: "medium" | "short" = "medium"): string =>
+  show(time, { dateStyle: "medium", timeStyle });
 
 // For the server, a day and time of this browser, in which all times are shown.
 export const momentOf = (day: string, time: string): string => new Date(`${day}T${time}`).toISOString();

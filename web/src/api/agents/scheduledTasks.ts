@@ -27,8 +27,7 @@ export interface ScheduledTask extends Schedule {
   scheduleText: string;
   enabled: boolean;
   finished: boolean;
-  nextRunAt: string;
-  lastRunAt: string;
+  nextStart: string; // the moment; "" when there is none to come
   lastStatus: RunStatus | "";
   lastError: string;
   lastText?: PageText; // the same for this page's reader
@@ -88,4 +87,4 @@ export const runScheduledTask = (uid: string) => starting(call<{ sessionUid: str
 export const listTaskRuns = (uid: string, query: Query) => get<Page<TaskRun>>(`/${uid}/runs?${pageQuery(query)}`);
 // With the task that shall get this schedule, if there is one already.
 export const previewSchedule = (schedule: Schedule, taskUid = "") =>
-  read<{ scheduleText: string; nextRunTimes: string[] }>(`${path}/preview`, { body: { ...schedule, taskUid } });
+  read<{ scheduleText: string; nextStarts: string[] }>(`${path}/preview`, { body: { ...schedule, taskUid } });

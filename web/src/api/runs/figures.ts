@@ -91,7 +91,7 @@ export interface Callers {
   countries: { name: string; count: number; code: string; number: string }[];
   notice: string;
   workflowId: number;
-  lastUpdateTime: string;
+  updateAt: string;
 }
 
 // On the last days: of one workflow, or of the newest that can be called for 0.

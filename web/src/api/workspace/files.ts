@@ -8,7 +8,7 @@ export interface FileRow {
   title: string;
   key: string;
   size: number;
-  modTime: string;
+  updateAt: string;
   folder: boolean;
   // The server keeps files of its own in this folder, so it can't be deleted.
   protected: boolean;

@@ -6,7 +6,7 @@ import { t } from "../../state/language";
 export async function nextStartInWords(id: number): Promise<string> {
   const next = await fetchNextStart(id);
   if (!next) return "";
-  // Without its zone, the time is read as this browser's, and so shows what the server's clock will show.
-  const [server, here] = [next.slice(0, 19), next].map(formatTime);
+  // Without its zone, the time is what the server's clock will show.
+  const [server, here] = [next.slice(0, 19), next].map((time) => formatTime(time));
   return server === here ? t("workflows.starts_at", { server }) : t("workflows.starts_at_both", { server, here });
 }
