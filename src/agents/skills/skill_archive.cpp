@@ -15,6 +15,9 @@
 #include "base/crypto/crypto.h"
 #include "base/error.h"
 #include "base/reason.h"
+#include "base/text/encoding.h"
+#include "base/text/old_encodings.h"
+#include "base/text/utf8.h"
 
 namespace agents {
 namespace {
@@ -46,9 +49,9 @@ public:
         const zip_int64_t count = zip_get_num_entries(archive_.get(), 0);
         if (count > kMaxEntries) base::ThrowInternal("the archive has too many files");
         std::vector<Entry> entries;
-        for (zip_uint64_t index = 0; index < static_cast<zip_uint64_t>(count); ++index) {
-            const char* name = zip_get_name(archive_.get(), index, 0);
-            Entry entry{index, name ? name : "", ModeOf(index)};
+        const std::vector<std::string> names = Names(static_cast<zip_uint64_t>(count));
+        for (zip_uint64_t index = 0; index < names.size(); ++index) {
+            Entry entry{index, names[index], ModeOf(index)};
             boost::replace_all(entry.name, "\\", "/");
             if (entry.name.starts_with("./")) entry.name.erase(0, 2);
             const bool is_foreign =
@@ -73,6 +76,22 @@ public:
     }
 
 private:
+    // Old programs write them in the encoding of their country, without a word about it.
+    std::vector<std::string> Names(zip_uint64_t count) const {
+        std::vector<std::string> names;
+        std::string undeclared;
+        for (zip_uint64_t index = 0; index < count; ++index) {
+            const char* const name = zip_get_name(archive_.get(), index, ZIP_FL_ENC_RAW);
+            names.emplace_back(name ? name : "");
+            if (!base::IsUtf8(names.back())) undeclared.append(names.back()).append("\n");
+        }
+        if (undeclared.empty()) return names;
+        const std::string encoding = base::LikelyReadings(undeclared, base::OldEncodings::Dos).front().encoding;
+        for (std::string& name : names)
+            if (!base::IsUtf8(name)) name = *base::Decode(name, encoding);
+        return names;
+    }
+
     mode_t ModeOf(zip_uint64_t index) const {
         zip_uint8_t system = 0;
         zip_uint32_t attributes = 0;

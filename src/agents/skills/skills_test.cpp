@@ -192,6 +192,15 @@ TEST_F(SkillsTest, AnArchiveIsUnpackedWholeOrNotAtAll) {
     EXPECT_EQ(std::distance(fs::directory_iterator(top_ / "skill"), fs::directory_iterator()), 3);
 }
 
+TEST_F(SkillsTest, OldArchivesNameTheirFilesInTheEncodingOfTheirCountry) {
+    const base::Folder skills(top_);
+    UnzipSkill(Zip({{"SKILL.md", Text("a")}, {"\xC4\xA3\xB0\xE5/\xD6\xDC\xB1\xA8.md", "gbk"}, {"名.md", "utf-8"}}),
+               skills, "chinese");
+    EXPECT_EQ(Read("chinese/模板/周报.md") + Read("chinese/名.md"), "gbkutf-8");
+    UnzipSkill(Zip({{"SKILL.md", Text("a")}, {"K\x94ln.md", "cp850"}}), skills, "german");
+    EXPECT_EQ(Read("german/Köln.md"), "cp850");
+}
+
 TEST_F(SkillsTest, BuiltInSkillsAreReplacedWholeAndOthersStay) {
     // Throws when there is a kind of setting that the references don't explain.
     const workflows::NodeTypes types(NodeTypeFiles());

@@ -8,6 +8,7 @@
 #include <memory>
 #include <utility>
 
+#include "base/text/old_encodings.h"
 #include "base/text/utf8.h"
 #include "base/text/values.h"
 
@@ -29,8 +30,6 @@ constexpr std::pair<std::string_view, std::string_view> kSupersets[] = {
 
 bool IsMarkedUtf16(std::string_view text) { return text.starts_with("\xFF\xFE") || text.starts_with("\xFE\xFF"); }
 
-bool IsLatin(unsigned char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
-
 // Also of one with a few damaged characters.
 bool IsMostlyUtf8(std::string_view text) {
     constexpr std::size_t kValidForEachInvalid = 4;
@@ -43,73 +42,6 @@ bool IsMostlyUtf8(std::string_view text) {
         text.remove_prefix(std::max<std::size_t>(length, 1));
     }
     return valid >= invalid * kValidForEachInvalid;
-}
-
-// The functions below tell how well a text would read in an encoding, mostly by which letters stand side by side.
-
-// Accented letters stand beside plain ones, as in "Größe".
-int FitsWestern(std::string_view text) {
-    enum Kind { Other, Plain, Accented };
-    int fit = 0;
-    Kind previous = Other;
-    for (const unsigned char c : text) {
-        const Kind kind = IsLatin(c) ? Plain : c >= 0xC0 && c != 0xD7 && c != 0xF7 ? Accented : Other;
-        if (kind + previous == Plain + Accented) ++fit;
-        if (kind == Accented && previous == Accented) --fit;
-        previous = kind;
-    }
-    return fit;
-}
-
-// Words have only Cyrillic letters, and signs are rare.
-int FitsCyrillic(std::string_view text) {
-    enum Kind { Other, Latin, Cyrillic };
-    constexpr std::string_view kUsualSigns = "\xA0\xAB\xB0\xB9\xBB";  // a space, quotes, "°" and "№"
-    int fit = 0;
-    Kind previous = Other;
-    for (const unsigned char c : text) {
-        const Kind kind = IsLatin(c) ? Latin : c >= 0xC0 || c == 0xA8 || c == 0xB8 ? Cyrillic : Other;
-        if (kind == Cyrillic && previous == Cyrillic) ++fit;
-        if (kind + previous == Latin + Cyrillic) --fit;
-        if (kind == Other && c >= 0xA0 && kUsualSigns.find(static_cast<char>(c)) == kUsualSigns.npos) fit -= 2;
-        previous = kind;
-    }
-    return fit;
-}
-
-// Characters have two bytes. Nearly all are among the common ones, whose first byte is in a certain range.
-struct Chinese {
-    unsigned char firstCommon;
-    unsigned char lastCommon;
-    unsigned char lowestSecond;
-};
-constexpr Chinese kSimplified{0xB0, 0xD7, 0xA1};
-constexpr Chinese kTraditional{0xA4, 0xC6, 0x40};
-
-int FitsChinese(std::string_view text, const Chinese& encoding) {
-    enum Kind { Other, Latin, Common };
-    int fit = 0;
-    Kind previous = Other;
-    for (std::size_t at = 0; at < text.size(); ++at) {
-        const auto first = static_cast<unsigned char>(text[at]);
-        Kind kind = IsLatin(first) ? Latin : Other;
-        if (first >= 0x80) {
-            const auto second = static_cast<unsigned char>(at + 1 < text.size() ? text[at + 1] : 0);
-            if (second >= 0x40) ++at;
-            const bool is_usual = second >= encoding.lowestSecond;
-            if (is_usual && first >= encoding.firstCommon && first <= encoding.lastCommon) {
-                kind = Common;
-                // Seldom so in other encodings, even where the character stands alone.
-                if (second > 0xA0) ++fit;
-            } else if (!is_usual || first < 0xA1 || first > 0xA3) {  // there are the signs
-                fit -= 2;
-            }
-        }
-        if (kind == Common && previous == Common) fit += 2;
-        if (kind + previous == Latin + Common) --fit;
-        previous = kind;
-    }
-    return fit;
 }
 
 // Its own mark is more certain than the name, and what is named UTF-8 often isn't.
@@ -135,11 +67,14 @@ std::optional<std::string> Decode(std::string_view bytes, const std::string& enc
     const std::unique_ptr<void, int (*)(iconv_t)> owner(converter, iconv_close);
     std::string text;
     char* next = const_cast<char*>(bytes.data());
-    for (std::size_t left = bytes.size(); left > 0;) {
+    std::size_t left = bytes.size();
+    for (bool ends = false; !ends;) {
         char piece[4096];
         char* end = piece;
         std::size_t room = sizeof piece;
-        const bool stumbles = iconv(converter, &next, &left, &end, &room) == std::size_t(-1) && errno != E2BIG;
+        ends = left == 0;  // some hold back a letter for an accent that may follow
+        const bool stumbles =
+            iconv(converter, ends ? nullptr : &next, &left, &end, &room) == std::size_t(-1) && errno != E2BIG;
         text.append(piece, end);
         if (!stumbles || left == 0) continue;
         text += kReplacement;
@@ -152,12 +87,7 @@ std::optional<std::string> Decode(std::string_view bytes, const std::string& enc
 std::string EncodingOf(std::string_view bytes) {
     if (IsMarkedUtf16(bytes)) return "utf-16";
     if (bytes.starts_with(kUtf8Mark) || IsUtf8(bytes) || IsMostlyUtf8(bytes)) return "utf-8";
-    // The first of those that fit equally well.
-    const std::pair<int, const char*> fits[] = {{FitsWestern(bytes), "windows-1252"},
-                                                {FitsChinese(bytes, kSimplified), "gb18030"},
-                                                {FitsChinese(bytes, kTraditional), "big5"},
-                                                {FitsCyrillic(bytes), "windows-1251"}};
-    return std::ranges::max_element(fits, {}, &std::pair<int, const char*>::first)->second;
+    return LikelyReadings(bytes, OldEncodings::Windows).front().encoding;
 }
 
 std::string EncodingNamedIn(std::string_view content_type) {

@@ -9,8 +9,8 @@ namespace base {
 // A text in UTF-8 from another encoding, in which invalid bytes are replaced. Nothing when the encoding is unknown.
 std::optional<std::string> Decode(std::string_view bytes, const std::string& encoding);
 
-// The encoding of a text, such as a file, that nothing else tells: by its mark, or else by its letters. Of the
-// encodings before Unicode these are the ones that Windows uses in Western Europe, America, Russia and China.
+// The encoding of a text, such as a file, that nothing else tells: by its mark, or else by its letters, which may be a
+// guess (LikelyReadings).
 std::string EncodingOf(std::string_view bytes);
 
 // What a text such as "text/csv; charset=iso-8859-1" calls the encoding, in small letters; "" when it names none.
