@@ -116,6 +116,33 @@ test("a page that was left no longer asks for its content", async () => {
   assert.equal(aborted.length, before);
 });
 
+test("a page that is left takes no more input while the script of the next one is on its way", async () => {
+  const page = await browser.administrator();
+  await page.goto("/#/env_list");
+  const create = page.getByRole("button", { name: "New variable" });
+  await create.focus();
+  const { x, y } = await create.boundingBox();
+  let arrive;
+  const arrival = new Promise((resolve) => (arrive = resolve));
+  await page.route(/Snippets-.*\.js$/, async (route) => {
+    await arrival;
+    await route.continue();
+  });
+  const asked = page.waitForRequest(/Snippets-.*\.js$/);
+  await page.evaluate(() => (location.hash = "#/snippet_list"));
+  await asked;
+  await page.mouse.click(x + 5, y + 5);
+  await page.keyboard.press("Enter");
+  assert.equal(await page.getByRole("dialog").count(), 0);
+
+  // Meanwhile one may choose another page.
+  await page.getByRole("link", { name: "Credential", exact: true }).click();
+  await expectVisible(page.getByRole("button", { name: "New credential" }));
+  await page.getByRole("button", { name: "New credential" }).click();
+  await expectVisible(page.getByRole("dialog"));
+  arrive();
+});
+
 test("whoever has a workflow open during an upgrade is offered the new version, and keeps unsaved changes", async () => {
   const page = await browser.administrator();
   const workflows = workflowsOf(await administrator(server));

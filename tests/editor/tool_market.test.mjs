@@ -84,6 +84,8 @@ test("somebody writes a skill, connects a server, and gives both to an agent", a
 
 test("an upload asks before it replaces a skill, and says what is wrong", async () => {
   await page.goto("/#/tool_market");
+  // The page before has such fields, too.
+  await expectVisible(button("New skill"));
   const upload = (name, text) =>
     page.locator("input[type=file]").setInputFiles({ name, mimeType: "", buffer: Buffer.from(text) });
   await upload("notes.md", "No front matter");
