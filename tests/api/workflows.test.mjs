@@ -154,6 +154,10 @@ test("workflows, addresses and schedules are listed and searched", async () => {
   assert.deepEqual(await ids("list", { keyword, endTime: "2001-01-01" }), []);
   assert.equal((await post("list", { beginTime: "2999-01" })).total, 0);
 
+  const fromMac = await create(byHand("Café au lait".normalize("NFD")));
+  assert.deepEqual(await ids("list", { keyword: "CAFÉ A" }), [fromMac]);
+  assert.equal((await post("list", { keyword: "lait" })).list[0].name, "Café au lait");
+
   const addresses = await post("api_list", { name: keyword, module: "all" });
   assert.deepEqual(
     addresses.list.map((row) => [row.workflowId, row.enabled, row.url]),

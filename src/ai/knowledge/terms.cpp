@@ -57,7 +57,7 @@ bool Separates(std::string_view character) {
 }  // namespace
 
 std::vector<std::string> TermsOf(std::string_view query) {
-    const std::string text = base::LowerUnicode(query);
+    const std::string text = base::LowerUnicode(base::Composed(query));
     std::vector<std::string> terms;
     std::string word;
     std::vector<std::string_view> alone;  // neighbours

@@ -8,6 +8,7 @@
 #include "api/frame/paging.h"
 #include "api/frame/routes.h"
 #include "base/crypto/crypto.h"
+#include "base/text/characters.h"
 #include "base/text/values.h"
 #include "config/links.h"
 #include "state/cache.h"
@@ -59,7 +60,7 @@ std::int64_t Milliseconds() { return base::Now().time_since_epoch().count(); }
 std::string NameOf(const ProjectName& request, const Caller& caller) {
     const std::string_view name = base::Trim(request.name);
     if (name.empty()) throw caller.Refusal(kInvalidParams, "invalid_request_param");
-    return std::string(name);
+    return base::Composed(name);
 }
 
 }  // namespace

@@ -18,6 +18,7 @@
 #include "api/workflows/source.h"
 #include "api/workflows/trigger_url.h"
 #include "base/log/log.h"
+#include "base/text/characters.h"
 #include "chat/messages/run_chats.h"
 #include "config/settings.h"
 #include "runs/runs.h"
@@ -140,6 +141,7 @@ void WorkflowApi::Register(Routes& routes) {
 
 WorkflowData WorkflowApi::Read(const Caller& caller, const http::Request& request) const {
     WorkflowData document = ReadDocument(request.body, caller, types_, custom_apps_, catalogues_);
+    document.name = base::Composed(document.name);
     if (!caller.IsPerson()) agents::CheckNodeFolders(places_, "", caller.project, document, {});
     return document;
 }

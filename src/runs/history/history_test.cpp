@@ -201,6 +201,18 @@ TEST_P(HistoryTest, WordsWithoutBlanksFindRuns) {
     EXPECT_EQ(Names({.project = kProject, .keyword = "订单"}), "2: New Old");
 }
 
+TEST_P(HistoryTest, WordsFindRunsWhicheverWayTheirAccentsAreWritten) {
+    const std::string from_mac = "Zu\u0308rich \u1112\u1161\u11ab\u1100\u116e\u11a8";
+    const bool is_mysql = GetParam() == Kind::Mysql;
+    Add({.name = "Travels",
+         .status = "done",
+         .triggerData = json::Text(json::Array{json::Value(from_mac)}),
+         .searchText = is_mysql ? "Zürich 한국" : ""});
+    if (!is_mysql) Index();
+    for (const std::string keyword : {"zürich", "한국", "zu\u0308rich", "\u1112\u1161\u11ab\u1100\u116e\u11a8"})
+        EXPECT_EQ(Names({.project = kProject, .keyword = keyword}), "1: Travels") << keyword;
+}
+
 TEST_P(HistoryTest, SearchTextsThatACrashPreventedFollowAtTheNextStart) {
     if (GetParam() == Kind::Mysql) GTEST_SKIP() << "the index follows some seconds later there";
     const Execution open = Add({.name = "Open", .status = "doing"});
@@ -336,6 +348,31 @@ TEST_P(HistoryTest, RunsAreKeptForSoManyDaysFromTheirEnd) {
         purge.DeleteExecutionByDays(kProject, days);
         EXPECT_EQ(Names({.project = kProject}), left) << days;
     }
+}
+
+TEST_P(HistoryTest, RunsStayWhileAnOpenOneCameFromThem) {
+    const auto add = [&](const std::string& name, const Execution& caller, const std::string& status = "done") {
+        return Add({.pUid = caller.uid, .name = name, .status = status});
+    };
+    add("Over", add("Alone", {}));
+    const Execution waits = add("Waits", add("Asks", add("Message", {})), "doing");
+    Add({.firstUid = add("First", {}).uid, .name = "Again", .status = "doing"});
+    // These start each other for ever.
+    Execution last;
+    for (int run = 1; run < 60; ++run) last = add(run < 10 ? "Forgotten" : "Endless", last);
+    const Execution endless = add("Latest", last, "doing");
+    databases->Main().Write([](storage::Connection& connection) {
+        connection.Execute("update execution set create_at=?", base::Now() - std::chrono::days(45));
+    });
+
+    Purge(*databases).DeleteExecutionByDays(kProject, "7");
+    EXPECT_EQ(Names({.project = kProject, .with = {.name = "Forgotten"}}), "0:");
+    SetStatus(endless, "done");
+    Purge(*databases).DeleteExecutionByDays(kProject, "7");
+    EXPECT_EQ(Names({.project = kProject}), "5: Again First Waits Asks Message");
+    SetStatus(waits, "done");
+    Purge(*databases).DeleteExecutionByDays(kProject, "7");
+    EXPECT_EQ(Names({.project = kProject}), "2: Again First");
 }
 
 // Without the runs, the words couldn't be taken out any more.

@@ -107,7 +107,8 @@ std::vector<std::int64_t> Search(const RunTables& tables, const ExecutionFilter&
     };
     if (!tables.Connection().IsSqlite()) {
         const std::string_view words = WithoutMarksAround(filter.keyword);
-        if (!words.empty()) ForEachRow(selection, selection.Stretches().front().last, storage::Containing(words), take);
+        if (!words.empty())
+            ForEachRow(selection, selection.Stretches().front().last, storage::Containing(base::Composed(words)), take);
         return found;
     }
     if (!HasIndex(tables.Connection()))

@@ -4,6 +4,7 @@
 
 #include <set>
 
+#include "base/text/characters.h"
 #include "config/catalogues.h"
 #include "runs/live/document.h"
 
@@ -42,7 +43,7 @@ public:
             while (end > 0 && (static_cast<unsigned char>(text_[end]) & 0xc0) == 0x80) --end;
             text_.resize(end);
         }
-        return std::move(text_);
+        return base::Composed(text_);
     }
 
     void Walk(const json::Value& value) {

@@ -42,11 +42,13 @@ constexpr int kMovedAt = 96;
     }
 }
 
-// In place of SQLite's own lower(), which knows only ASCII letters: lists are searched with it.
+// In place of SQLite's own lower(), which knows only ASCII letters: lists are searched with it. Accents may be
+// characters of their own in names that were stored long ago or come from elsewhere.
 void Lower(sqlite3_context* context, int /*count*/, sqlite3_value** values) {
     const auto* text = reinterpret_cast<const char*>(sqlite3_value_text(values[0]));
     if (!text) return sqlite3_result_null(context);
-    const std::string lower = base::LowerUnicode({text, static_cast<std::size_t>(sqlite3_value_bytes(values[0]))});
+    const std::string lower =
+        base::LowerUnicode(base::Composed({text, static_cast<std::size_t>(sqlite3_value_bytes(values[0]))}));
     sqlite3_result_text(context, lower.data(), static_cast<int>(lower.size()), SQLITE_TRANSIENT);
 }
 

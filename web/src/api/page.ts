@@ -22,9 +22,12 @@ export async function fetchAll<Item>(load: (query: Query) => Promise<Page<Item>>
   }
 }
 
+// Neither the case of letters nor the way in which their accents are written tells texts apart.
+export const forSearch = (text: string): string => text.normalize().toLocaleLowerCase();
+
 // For lists that the server gives whole: search and paging happen here.
 export function pageOf<Item>(all: Item[], { keyword, limit, offset }: Query, text: (item: Item) => string): Page<Item> {
-  const word = keyword.toLocaleLowerCase();
-  const found = all.filter((item) => text(item).toLocaleLowerCase().includes(word));
+  const word = forSearch(keyword);
+  const found = all.filter((item) => forSearch(text(item)).includes(word));
   return { total: found.length, list: found.slice(offset, offset + limit) };
 }

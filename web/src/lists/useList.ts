@@ -40,7 +40,7 @@ export function useList<Item, Filter extends string = never>(
   let typing = 0;
 
   const fetchPage = () =>
-    load({ keyword: asked("search"), limit: size.value, offset: (page.value - 1) * size.value }, filters);
+    load({ keyword: asked("search").normalize(), limit: size.value, offset: (page.value - 1) * size.value }, filters);
   const turnTo = (number: number) => askFor({ page: number > 1 ? String(number) : "" });
   const showAll = () => askFor(Object.fromEntries(["search", ...filterNames].map((name) => [name, ""])));
 
