@@ -7,6 +7,7 @@
 
 #include "base/error.h"
 #include "base/files/paths.h"
+#include "base/files/seen_path.h"
 #include "scripts/project_path.h"
 
 namespace agents {
@@ -14,11 +15,13 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// Resolves the links of the part that exists: a new file below a linked folder lies where the link leads.
+// Resolves the links of the part that exists: a new file below a linked folder lies where the link leads. Models don't
+// see how the accents of a name are written.
 fs::path Canonical(const fs::path& path) {
     std::error_code failure;
-    const fs::path resolved = fs::weakly_canonical(path.lexically_normal(), failure);
-    return failure ? path.lexically_normal() : resolved;
+    const fs::path found = base::FindSeen("/", path.lexically_normal());
+    const fs::path resolved = fs::weakly_canonical(found, failure);
+    return failure ? found : resolved;
 }
 
 bool Exists(const fs::path& path) {

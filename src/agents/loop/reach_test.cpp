@@ -36,6 +36,11 @@ TEST(Reach, KeepsPathsWithinTheWorkingFolder) {
                                     std::string("link/../x/../../y"), (top / "skills" / "s").string(), work + "er"})
         EXPECT_EQ(judged(path), "refused") << path;
     EXPECT_EQ(reach.CheckReadPath(top / "skills" / "s"), top / "skills" / "s");
+    // Names from a Mac have their accents as characters of their own.
+    fs::create_directory(top / "shop" / "mu\u0308ll");
+    fs::create_directory_symlink(top / "elsewhere", top / "shop" / "übrig");
+    EXPECT_EQ(judged("müll/ä.txt"), work + "/mu\u0308ll/ä.txt");
+    EXPECT_EQ(judged("u\u0308brig/x"), "refused");
     // What nodes call their files.
     reach.projectDir = top / "shop";
     EXPECT_EQ(judged("space/shop//b.txt"), work + "/b.txt");

@@ -7,6 +7,7 @@
 #include "base/crypto/crypto.h"
 #include "base/error.h"
 #include "base/reason.h"
+#include "base/text/characters.h"
 #include "base/text/utf8.h"
 #include "chat/platforms/post.h"
 #include "runs/live/run.h"
@@ -27,7 +28,9 @@ constexpr std::size_t kMaxName = 200;  // in bytes, as file systems count
 constexpr std::size_t kMaxExtension = 20;
 
 // Senders choose the name. A long one keeps its extension.
-std::string SafeName(std::string_view name) {
+std::string SafeName(std::string_view sent) {
+    const std::string composed = base::Composed(sent);
+    std::string_view name = composed;
     name.remove_prefix(name.find_last_of("/\\") + 1);
     const std::string_view extension = name.substr(std::min(name.rfind('.'), name.size()));
     const std::string_view kept = extension.size() <= kMaxExtension ? extension : "";
