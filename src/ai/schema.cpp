@@ -24,7 +24,7 @@ storage::Layout LLMChatHistory::Table() {
                 {"llm_chat_history_recent",
                  {"workflow_id", "app_inst_id", "user_id", "bot_type", "is_session_finish", "create_at"}},
                 {"llm_chat_history_person", {"user_id", "bot_type", "create_at"}},
-                {"llm_chat_history_run", {"execution_uid", "workflow_id", "app_inst_id"}}}};
+                {"llm_chat_history_run", {"execution_uid", "project", "workflow_id", "app_inst_id"}}}};
 }
 
 storage::Layout LLMProvider::Table() {

@@ -49,17 +49,18 @@ void OldHistory::ForgetRuns(Connection& connection, std::span<const storage::Bou
 }
 
 // An unreachable database doesn't hold up the projects of others.
-void OldHistory::ForgetExpired() {
+void OldHistory::ForgetExpired(const std::stop_token& stop) {
     for (const runs::ExpiredRuns& expired : retention_.GetAllExpired()) try {
-            without_rows_.ForgetIn(databases_.OfProject(expired.project), expired,
-                                   [this](Connection& connection, auto uids) { ForgetRuns(connection, uids); });
+            without_rows_.ForgetIn(
+                databases_.OfProject(expired.project), expired,
+                [this](Connection& connection, auto uids) { ForgetRuns(connection, uids); }, stop);
         } catch (const storage::Unavailable&) {
             // until the next time
         }
 }
 
 void OldHistory::ForgetRest(const std::stop_token& stop) {
-    ForgetExpired();
+    ForgetExpired(stop);
     accounts::OnEach(databases_, [&](storage::Database& database) {
         for (const Talker& talker : database.Read(TalkersWithoutRun)) ForgetRest(database, talker, stop);
     });
@@ -89,6 +90,7 @@ std::optional<MemorySettings> OldHistory::SettingsOf(const Talker& talker) {
 }
 
 void OldHistory::ForgetRest(storage::Database& database, const Talker& talker, const std::stop_token& stop) {
+    if (stop.stop_requested()) return;
     const auto settings = SettingsOf(talker);
     // The end of a session can go only after the words before it.
     while (Forget(database, talker, settings, stop)) {

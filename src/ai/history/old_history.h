@@ -27,7 +27,7 @@ private:
         std::int64_t workflowId;
         std::string node;
     };
-    void ForgetExpired();
+    void ForgetExpired(const std::stop_token& stop);
     static std::vector<Talker> TalkersWithoutRun(storage::Connection& connection);
     void ForgetRest(storage::Database& database, const Talker& talker, const std::stop_token& stop);
     std::optional<MemorySettings> SettingsOf(const Talker& talker);

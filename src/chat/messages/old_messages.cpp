@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 #include <tuple>
+#include <utility>
 
 #include "agents/places/chat_folders.h"
 #include "ai/history/llm_chat_history.h"
@@ -10,6 +11,7 @@
 #include "base/uid.h"
 #include "chat/bots/bots.h"
 #include "chat/bots/chat_files.h"
+#include "chat/messages/message_log.h"
 #include "chat/messages/run_chats.h"
 #include "runs/records/run_tables.h"
 #include "runs/runs.h"
@@ -31,14 +33,11 @@ constexpr int kRest = 100;
 // A run at work may have no row, however soon its project deletes old ones.
 constexpr auto kAtWork = 24h;
 
-void ForgetMessages(Connection& connection, std::span<const storage::Bound> uids) {
-    const std::string of_runs = " where execution_uid " + runs::In(uids.size());
-    connection.Change("update telegram_msg set execution_uid='', msg='', user_first_name='', chat_id=''" + of_runs,
-                      uids);
+void ForgetOfficial(Connection& connection, std::span<const storage::Bound> uids) {
     connection.Change(
         "update weixin_official_account_msg set execution_uid='', receive_msg='', response_msg='', "
-        "from_user_name=''" +
-            of_runs,
+        "from_user_name='' where execution_uid " +
+            runs::In(uids.size()),
         uids);
 }
 
@@ -59,7 +58,8 @@ void OldMessages::ForgetElsewhere(const std::string& project, std::span<const ac
 }
 
 void OldMessages::ForgetRuns(Connection& connection, std::span<const storage::Bound> uids) {
-    ForgetMessages(connection, uids);
+    services_.log.Forget(connection, uids);
+    ForgetOfficial(connection, uids);
     for (const char* table : {"inline_keyboard_app_inst", "wait_for_reply_app_inst"})
         connection.Change(std::string("delete from ") + table + " where execution_uid " + runs::In(uids.size()), uids);
 }
@@ -68,15 +68,17 @@ void OldMessages::ForgetRest(const std::stop_token& stop) {
     // Nobody sees these rows, so they needn't wait until their project cleans up.
     const runs::ExpiredRuns all{.before = base::Now()};
     accounts::OnEach(services_.databases, [&](storage::Database& database) {
-        messages_without_rows_.ForgetIn(database, all, ForgetMessages);
-        official_without_rows_.ForgetIn(database, all, ForgetMessages);
+        messages_without_rows_.ForgetIn(
+            database, all, [this](Connection& connection, auto uids) { services_.log.Forget(connection, uids); }, stop);
+        official_without_rows_.ForgetIn(database, all, ForgetOfficial, stop);
         database.Write([](Connection& connection) {
             connection.Execute("delete from weixin_official_account_msg where execution_uid='' and create_at<?",
                                base::Now() - kKeepNumbers);
         });
     });
+    if (std::exchange(has_left_people_, false)) services_.log.ForgetLeftPeople(stop);
     const auto begin = std::chrono::steady_clock::now();
-    if (begin < next_cleaning_) return;
+    if (begin < next_cleaning_ || stop.stop_requested()) return;
     CleanFolders(stop);
     const auto end = std::chrono::steady_clock::now();
     next_cleaning_ = end + kRest * (end - begin);

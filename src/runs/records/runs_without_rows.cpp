@@ -15,10 +15,11 @@ constexpr int kAtOnce = 100;
 
 }  // namespace
 
-void RunsWithoutRows::ForgetIn(storage::Database& database, const ExpiredRuns& expired, const Forget& forget) {
+void RunsWithoutRows::ForgetIn(storage::Database& database, const ExpiredRuns& expired, const Forget& forget,
+                               const std::stop_token& stop) {
     const base::Time before = std::min(expired.before, base::Now() - std::chrono::days(1));
     std::string& passed = passed_[{&database, expired.Key()}];
-    for (;;) {
+    while (!stop.stop_requested()) {
         std::string last = passed;
         std::vector<std::string> gone;
         database.Read([&](storage::Connection& connection) {

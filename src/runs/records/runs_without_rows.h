@@ -3,6 +3,7 @@
 #include <functional>
 #include <map>
 #include <span>
+#include <stop_token>
 #include <string>
 
 #include "runs/records/retention.h"
@@ -20,7 +21,8 @@ public:
     // Calls `forget` with some of them at a time, in a transaction. They began at least a day ago: a younger one may
     // still be at work.
     using Forget = std::function<void(storage::Connection&, std::span<const storage::Bound> uids)>;
-    void ForgetIn(storage::Database& database, const ExpiredRuns& expired, const Forget& forget);
+    void ForgetIn(storage::Database& database, const ExpiredRuns& expired, const Forget& forget,
+                  const std::stop_token& stop);
 
 private:
     const std::string table_;
