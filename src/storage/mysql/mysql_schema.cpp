@@ -13,8 +13,9 @@ namespace {
 
 // A row's short texts share 64 KB, so longer ones are stored outside of it.
 constexpr int kMaxShortText = 1000;
-// Plain indexes over longer texts hold only a prefix: the whole entry has room for 768 characters.
-constexpr int kIndexedCharacters = 191;
+// Plain indexes over longer texts hold only a prefix: the whole entry has room for 768 characters. No query can group
+// or sort by a prefix.
+constexpr int kIndexedCharacters = 255;
 
 bool IsShort(const Column& column) { return column.length > 0 && column.length <= kMaxShortText; }
 
@@ -66,6 +67,12 @@ void CreateTable(MysqlConnection& connection, const Table& table) {
     connection.Define(sql);
 }
 
+void Alter(MysqlConnection& connection, const Table& table, std::string_view changes) {
+    // A start that takes long shall say why.
+    base::log::Info("the table {} is changed: {}", table.name, changes);
+    connection.Define(fmt::format("alter table `{}` {}", table.name, changes));
+}
+
 void PrepareColumns(MysqlConnection& connection, const Table& table) {
     std::map<std::string, std::int64_t> present;  // with their maximum length in characters
     {
@@ -83,7 +90,7 @@ void PrepareColumns(MysqlConnection& connection, const Table& table) {
         else if (found->second > 0 && column.type == Type::Text && (column.length > found->second || !IsShort(column)))
             changes += ", modify column " + Definition(column);
     }
-    if (!changes.empty()) connection.Define(fmt::format("alter table `{}` {}", table.name, changes.substr(2)));
+    if (!changes.empty()) Alter(connection, table, changes.substr(2));
 }
 
 void PrepareIndexes(MysqlConnection& connection, const Table& table) {
@@ -100,18 +107,24 @@ void PrepareIndexes(MysqlConnection& connection, const Table& table) {
             index.unique = rows->Integer(2) == 0;
         }
     }
+    // In one statement, plain indexes take a third of the time. With new columns in it, MariaDB copies the whole table.
+    std::string plain;
+    std::vector<std::string> unique;
     for (const Index& index : table.indexes) {
         const auto found = present.find(index.name);
         const bool replaces = found != present.end();
         if (replaces && found->second.columns == index.columns && found->second.unique == index.unique) continue;
-        try {
-            connection.Define(fmt::format("alter table `{}` {}add {}", table.name,
-                                          replaces ? fmt::format("drop index `{}`, ", index.name) : "",
-                                          Definition(index, table)));
+        const std::string change = fmt::format("{}add {}", replaces ? fmt::format("drop index `{}`, ", index.name) : "",
+                                               Definition(index, table));
+        if (index.unique) unique.push_back(change);
+        else plain += (plain.empty() ? "" : ", ") + change;
+    }
+    if (!plain.empty()) Alter(connection, table, plain);
+    for (const std::string& change : unique) try {
+            Alter(connection, table, change);
         } catch (const DuplicateKey& error) {
             base::log::Warning("table {} holds duplicates, so they stay possible: {}", table.name, error.Cause());
         }
-    }
 }
 
 }  // namespace
