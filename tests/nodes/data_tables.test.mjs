@@ -153,6 +153,34 @@ test("an import says which columns of the file it has left out", async () => {
   assert.deepEqual(await importFile(uid, "b.csv", "name,age\nEve,007\n"), { withoutZeros: ["age"] });
 });
 
+test("the numbers and dates of a workbook are certain, and only its texts are read as people write them", async () => {
+  const workbook = new Workbook();
+  const sheet = workbook.addWorksheet("Orders");
+  sheet.addRows([
+    ["sum", "day"],
+    [1.234, new Date(Date.UTC(2026, 1, 3))],
+    ["12.500", "2/3/2026"],
+  ]);
+  sheet.getCell("B2").numFmt = "dd.mm.yyyy";
+  const content = await workbook.xlsx.writeBuffer();
+  const uid = await create({ name: "sum", type: "number" }, { name: "day", type: "datetime" });
+  const { questions } = await importFile(uid, "a.xlsx", content, { decimal: ".", dates: "month", ask: "true" });
+  assert.deepEqual(
+    questions.map(({ member, column, cell }) => [member, column, cell]),
+    [
+      ["decimal", "sum", "12.500"],
+      ["dates", "day", "2/3/2026"],
+    ],
+  );
+  assert.deepEqual(await rowsOf(uid), []);
+  assert.deepEqual(await importFile(uid, "a.xlsx", content, { decimal: ",", dates: "day" }), {});
+  assert.deepEqual(await rowsOf(uid), [
+    { sum: "1.234", day: "2026-02-03T00:00:00Z" },
+    { sum: "12500", day: "2026-03-02T00:00:00Z" },
+  ]);
+  assert.match((await importFile(uid, "a.xlsx", content, { decimal: ";" })).error.message, /decimal must be/);
+});
+
 test("a broken file changes nothing, not even when it was to replace the rows", async () => {
   const uid = await create({ name: "name", unique: true });
   await call(owner, "add_row", { uid, data: { name: "Ada" } });

@@ -4,6 +4,8 @@
 #include "api/frame/paging.h"
 #include "api/frame/routes.h"
 #include "base/changed.h"
+#include "base/text/encoding.h"
+#include "base/text/values.h"
 #include "http/bodies/multipart.h"
 #include "workspace/data_tables/data_tables.h"
 #include "workspace/data_tables/import.h"
@@ -191,28 +193,48 @@ void DataTableApi::Register(Routes& routes) {
     });
 
     routes.Post("/data_table/import", {Right::Write, Body::Files},
-                [this](const Caller& caller, const http::Request& request) {
-                    const std::vector<http::Part> form = http::ReadMultipart(request);
-                    const auto text = [&](std::string_view name) {
-                        const http::Part* part = http::FindPart(form, name);
-                        return part ? std::string(part->content) : std::string();
-                    };
-                    const std::string uid = text("uid");
-                    if (uid.empty()) base::ThrowInvalid("uid is required");
-                    if (!tables_.GetDataTable(caller.project, uid)) throw base::Error(kNotExist);
-                    const http::Part* file = http::FindPart(form, "file");
-                    if (!file) base::ThrowInvalid("no file was sent");
-                    const workspace::Sheet sheet = documents_.ReadSheet(file->filename, file->content, {});
-                    const auto left_out = tables_.Write(caller.project, uid, [&](OpenDataTable& table) {
-                        return workspace::ImportDataTableRows(table, sheet, text("mode") == "overwrite");
-                    });
-                    json::Object answer;
-                    if (!left_out.columns.empty()) answer["leftOut"] = json::ToValue(left_out.columns);
-                    if (!left_out.lines.empty()) answer["skippedLines"] = json::ToValue(left_out.lines);
-                    if (!left_out.sheets.empty()) answer["otherSheets"] = json::ToValue(left_out.sheets);
-                    if (!left_out.zeros.empty()) answer["withoutZeros"] = json::ToValue(left_out.zeros);
-                    return answer.empty() ? Ok() : Ok(answer);
-                });
+                [this](const Caller& caller, const http::Request& request) { return Import(caller, request); });
+}
+
+Result DataTableApi::Import(const Caller& caller, const http::Request& request) {
+    const std::vector<http::Part> form = http::ReadMultipart(request);
+    const auto text = [&](std::string_view name) {
+        const http::Part* part = http::FindPart(form, name);
+        return part ? std::string(part->content) : std::string();
+    };
+    const std::string uid = text("uid");
+    if (uid.empty()) base::ThrowInvalid("uid is required");
+    if (!tables_.GetDataTable(caller.project, uid)) throw base::Error(kNotExist);
+    const http::Part* file = http::FindPart(form, "file");
+    if (!file) base::ThrowInvalid("no file was sent");
+
+    const bool is_csv = base::Lower(file->filename).ends_with(".csv");  // workbooks name their encoding
+    const std::string encoding = text("encoding");
+    std::string decoded;
+    std::string_view content = file->content;
+    if (is_csv && !encoding.empty()) content = decoded = base::DecodeText(content, "charset=" + encoding);
+    const workspace::Sheet sheet = documents_.ReadSheet(file->filename, content, {});
+    const workspace::Notation notation{.decimal = text("decimal"), .dates = text("dates")};
+
+    if (text("ask") == "true") {
+        auto questions = tables_.Read(caller.project, uid, [&](const OpenDataTable& table) {
+            return workspace::AskForNotation(table, sheet, notation);
+        });
+        if (is_csv && encoding.empty())
+            if (auto question = workspace::AskForEncoding(content))
+                questions.insert(questions.begin(), std::move(*question));
+        if (!questions.empty()) return Ok(json::Object{{"questions", json::ToValue(questions)}});
+    }
+
+    const auto left_out = tables_.Write(caller.project, uid, [&](OpenDataTable& table) {
+        return workspace::ImportDataTableRows(table, sheet, text("mode") == "overwrite", notation);
+    });
+    json::Object answer;
+    if (!left_out.columns.empty()) answer["leftOut"] = json::ToValue(left_out.columns);
+    if (!left_out.lines.empty()) answer["skippedLines"] = json::ToValue(left_out.lines);
+    if (!left_out.sheets.empty()) answer["otherSheets"] = json::ToValue(left_out.sheets);
+    if (!left_out.zeros.empty()) answer["withoutZeros"] = json::ToValue(left_out.zeros);
+    return answer.empty() ? Ok() : Ok(answer);
 }
 
 }  // namespace api

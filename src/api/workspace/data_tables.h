@@ -1,5 +1,7 @@
 #pragma once
 
+#include "api/frame/reply.h"
+
 namespace ai {
 class DocumentReader;
 }
@@ -11,6 +13,7 @@ class DataTables;
 namespace api {
 
 class Routes;
+struct Caller;
 
 // The projects' data tables: their columns, their rows, and the import of files.
 class DataTableApi {
@@ -21,6 +24,9 @@ public:
     void Register(Routes& routes);
 
 private:
+    // With "ask", a file that can be read in several ways is answered with questions, and nothing is stored.
+    Result Import(const Caller& caller, const http::Request& request);
+
     workspace::DataTables& tables_;
     ai::DocumentReader& documents_;
 };

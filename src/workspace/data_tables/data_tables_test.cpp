@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include <boost/algorithm/string/replace.hpp>
+
 #include <thread>
 
 #include "accounts/test_accounts.h"
@@ -493,6 +495,91 @@ TEST_P(DataTablesTest, AnImportGuessesTypesWithoutLosingAnything) {
     EXPECT_EQ(Page(uid).total, 1);
     Import(uid, "known\n", true);
     EXPECT_EQ(Page(uid).total, 1) << "a file without rows clears nothing";
+}
+
+// Each case is a column of a new table, for somebody who writes "1.234,5" and "31/12/2026".
+TEST_P(DataTablesTest, PeoplesNumbersAndDatesAreReadAsTheirFileTells) {
+    struct Case {
+        std::string_view cells;
+        std::string_view shown;
+        std::string_view unclear = "";  // the cell of which people are asked
+    };
+    constexpr Case kCases[] = {
+        {"12,50|7", "12.5|7"},
+        {"12.500|9.800", "12500|9800", "12.500"},
+        {"12.500|1.234,56", "12500|1234.56"},
+        {"12.500|12.5", "12.5|12.5"},
+        {"0.125|2.250", "0.125|2.25"},
+        {"1,234,567|-1,234", "1234567|-1234"},
+        {"1\u00A0234,5|1\u202F234|1'234", "1234.5|1234|1234"},
+        {"12.5|12,5", "12.5|12,5"},  // nobody writes both in one column
+        {"01067|10115", "01067|10115"},
+        {"612 345 678|612 345 679", "612 345 678|612 345 679"},
+        {"192.168.178.101|192.168.178.102", "192.168.178.101|192.168.178.102"},
+        {"31.12.2026|1.2.2026", "2026-12-31T00:00:00Z|2026-02-01T00:00:00Z"},
+        {"2/3/2026|3/4/2026 14:30", "2026-03-02T00:00:00Z|2026-04-03T14:30:00Z", "2/3/2026"},
+        {"2/3/2026|12/31/2026 2:30 PM", "2026-02-03T00:00:00Z|2026-12-31T14:30:00Z"},
+        {"2026-03-02T09:05:00+01:00", "2026-03-02T09:05:00+01:00"},
+        {"31/2/2026", "31/2/2026"},
+    };
+    const Notation notation{.decimal = ",", .dates = "day"};
+    for (const auto& [cells, shown, unclear] : kCases) {
+        std::string csv = "c\n\"" + std::string(cells) + "\"\n";
+        boost::replace_all(csv, "|", "\"\n\"");
+        const Sheet sheet = ReadCsv(csv);
+        const auto uid = Create({});
+        std::string asked;
+        tables_->Write("p", uid, [&](OpenDataTable& table) {
+            asked.clear();  // it may run again
+            for (const ImportQuestion& question : AskForNotation(table, sheet, notation)) asked += question.cell;
+            ImportDataTableRows(table, sheet, false, notation);
+        });
+        std::string stored;
+        for (const json::Object& row : Page(uid).rows)
+            stored = std::string(row.at("c").as_string()) + (stored.empty() ? "" : "|") + stored;
+        EXPECT_EQ(stored, shown) << cells;
+        EXPECT_EQ(asked, unclear) << cells;
+    }
+}
+
+TEST(AskForEncoding, ShowsWhatTellsTheReadingsApart) {
+    EXPECT_FALSE(AskForEncoding("name\nPère\n"));
+    EXPECT_FALSE(AskForEncoding("name\nM\xFCller\n"));
+    const std::string before(100, 'x');
+    const auto question = AskForEncoding("name\nJos\xE9\nZo\xE9\n" + before + ",P\xE8re\nRen\xE9\n");
+    ASSERT_TRUE(question);
+    std::string meanings;
+    for (const auto& [encoding, meaning] : question->answers) meanings += encoding + "=" + meaning + " ";
+    const std::string piece(38, 'x');
+    EXPECT_EQ(meanings, fmt::format("windows-1252={0},Père windows-1250={0},Pčre ", piece));
+}
+
+TEST_P(DataTablesTest, AColumnThatTellsHowItsFileIsWrittenSpeaksForTheOthers) {
+    const auto uid = Create({"price:number", "day:datetime", "code:string"});
+    const Notation notation{.decimal = ".", .dates = "month"};
+    const auto import = [&](std::string_view csv) {
+        std::string asked;
+        tables_->Write("p", uid, [&](OpenDataTable& table) {
+            asked.clear();
+            for (const ImportQuestion& question : AskForNotation(table, ReadCsv(csv), notation))
+                asked += json::Text(json::ToValue(question));
+            ImportDataTableRows(table, ReadCsv(csv), true, notation);
+        });
+        return asked;
+    };
+    EXPECT_EQ(import("price;day;code;sum;until\n12.500;2/3/2026;1.234;1,5;31/12/2026\n"), "");
+    EXPECT_EQ(Rows(uid), R"([{"id":1,"price":"12500","day":"2026-03-02T00:00:00Z","code":"1.234","sum":"1.5",)"
+                         R"("until":"2026-12-31T00:00:00Z"}])");
+    EXPECT_EQ(import("price;sum\n12.500;3\n"),
+              R"({"member":"decimal","column":"price","cell":"12.500",)"
+              R"("answers":[{"value":".","meaning":"12.500"},{"value":",","meaning":"12500"}]})");
+    // As workflows write files, and spreadsheets where the comma isn't the decimal sign.
+    tables_->Read("p", uid, [&](const OpenDataTable& table) {
+        const auto questions =
+            AskForNotation(table, ReadCsv("price,sum\n12.500,3\n"), {.decimal = ",", .dates = "day"});
+        ASSERT_EQ(questions.size(), 1U);
+        EXPECT_EQ(questions[0].answers[0].value, ".");
+    });
 }
 
 TEST_P(DataTablesTest, AnImportNamesTheCellThatItRefuses) {

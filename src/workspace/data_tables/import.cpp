@@ -1,7 +1,6 @@
 #include "workspace/data_tables/import.h"
 
 #include <fmt/format.h>
-#include <re2/re2.h>
 
 #include <algorithm>
 #include <optional>
@@ -10,9 +9,13 @@
 
 #include "base/error.h"
 #include "base/reason.h"
+#include "base/text/characters.h"
+#include "base/text/encoding.h"
+#include "base/text/old_encodings.h"
+#include "base/text/utf8.h"
 #include "base/text/values.h"
-#include "engine/number.h"
-#include "workspace/data_tables/cells.h"
+#include "workspace/data_tables/file_column.h"
+#include "workspace/data_tables/file_rows.h"
 #include "workspace/data_tables/open_data_table.h"
 #include "workspace/data_tables/row_batch.h"
 #include "workspace/sheets/sheet.h"
@@ -20,166 +23,14 @@
 namespace workspace {
 namespace {
 
-// A double keeps this many digits of any whole number.
-constexpr std::size_t kExactDigits = 15;
-
-// A file's rows below the names of its columns.
-class FileRows {
-public:
-    explicit FileRows(const Sheet& sheet) : sheet_(sheet), heading_(HeadingRow(sheet)) {}
-
-    std::size_t Columns() const { return columns_; }
-    std::string_view Name(std::size_t column) const { return base::Trim(sheet_.Cell(heading_, column)); }
-    std::size_t FirstRow() const { return heading_ + 1; }
-    std::size_t EndRow() const { return sheet_.Rows(); }
-    std::size_t Line(std::size_t row) const { return sheet_.Line(row); }
-    std::string_view Cell(std::size_t row, std::size_t column) const { return sheet_.Cell(row, column); }
-
-    // The filled lines above the heading.
-    std::vector<std::int64_t> LinesAbove() const {
-        std::vector<std::int64_t> lines;
-        for (std::size_t row = 0; row < heading_; ++row)
-            for (std::size_t column = 0; column < sheet_.Cells(row); ++column)
-                if (!base::Trim(Cell(row, column)).empty()) {
-                    lines.push_back(static_cast<std::int64_t>(Line(row)));
-                    break;
-                }
-        return lines;
-    }
-
-    // The first column of this name, in whatever letter case.
-    std::optional<std::size_t> Find(std::string_view name) const {
-        for (std::size_t column = 0; column < columns_; ++column)
-            if (base::SameIgnoringCase(Name(column), name)) return column;
-        return std::nullopt;
-    }
-
-    // Visits the filled cells of a column, until one fails the test.
-    template <class Test>
-    bool All(std::size_t column, Test&& test) const {
-        for (std::size_t row = FirstRow(); row < EndRow(); ++row) {
-            const std::string_view text = base::Trim(Cell(row, column));
-            if (!text.empty() && !test(text)) return false;
-        }
-        return true;
-    }
-    bool IsEmpty(std::size_t column) const {
-        return All(column, [](std::string_view) { return false; });
-    }
-
-private:
-    std::size_t LongestRow() const {
-        std::size_t longest = 0;
-        for (std::size_t row = heading_; row < sheet_.Rows(); ++row) longest = std::max(longest, sheet_.Cells(row));
-        return longest;
-    }
-
-    const Sheet& sheet_;
-    const std::size_t heading_;
-    const std::size_t columns_ = LongestRow();
-};
-
-bool IsSwitch(std::string_view text) {
-    constexpr std::string_view kWords[] = {"true", "false", "1", "0", "yes", "no"};
-    return std::ranges::any_of(kWords, [&](std::string_view word) { return base::SameIgnoringCase(text, word); });
-}
-
-// As postal codes and phone numbers often do.
-bool BeginsWithZero(std::string_view text) {
-    return text.size() > 1 && text[0] == '0' && text.find_first_not_of("0123456789") == text.npos;
-}
-
-// Postal codes, phone numbers and long ids look like numbers, and would lose digits as such.
-bool IsPlainNumber(std::string_view text) {
-    if (!engine::ToNumber(text) || text.starts_with('+')) return false;
-    if (text.starts_with('-')) text.remove_prefix(1);
-    if (text.find_first_not_of("0123456789") != text.npos) return true;
-    return text.size() <= kExactDigits && !BeginsWithZero(text);
-}
-
-bool IsDate(std::string_view text) {
-    static const RE2 pattern(R"(\d{4}[-/]\d{1,2}[-/]\d{1,2}(\s+\d{1,2}:\d{2}(:\d{2})?)?|\d{1,2}[-/]\d{1,2}[-/]\d{4})");
-    return RE2::FullMatch(text, pattern);
-}
-
-// Whether "2/3/2026" is in March, if another cell of the column tells.
-std::optional<bool> BeginsWithDay(const FileRows& file, std::size_t column) {
-    static const RE2 pattern(R"((\d{1,2})[-/](\d{1,2})[-/]\d{4})");
-    constexpr int kMonths = 12;
-    bool day_is_first = false;
-    bool day_is_second = false;
-    file.All(column, [&](std::string_view text) {
-        const bool begins_with_year = text.size() == 10 && text[4] == '-';  // as most do, which saves the match
-        int first = 0;
-        int second = 0;
-        if (!begins_with_year && RE2::FullMatch(text, pattern, &first, &second)) {
-            day_is_first |= first > kMonths;
-            day_is_second |= second > kMonths;
-        }
-        return true;
-    });
-    return day_is_first == day_is_second ? std::nullopt : std::optional(day_is_first);
-}
-
-// Where the cells of a column come from.
-class Source {
-public:
-    Source(const FileRows& file, std::optional<std::size_t> place, DataTableColumn column)
-        : file_(file), place_(place), column_(std::move(column)) {
-        if (place_ && column_.type == "datetime") begins_with_day_ = BeginsWithDay(file_, *place_);
-    }
-
-    std::string_view Text(std::size_t row) const { return place_ ? file_.Cell(row, *place_) : std::string_view(); }
-    // What the table stores, until the next call. Throws Failure for what the column can't take.
-    storage::Bound Cell(std::size_t row) {
-        if (!place_) return {};
-        loses_zeros_ = loses_zeros_ || (column_.type == "number" && BeginsWithZero(base::Trim(Text(row))));
-        return ToCell(column_, Plain(Text(row)), made_);
-    }
-
-    const std::string& Name() const { return column_.name; }
-    bool LosesZeros() const { return loses_zeros_; }
-
-private:
-    // With the year in front. Where the column doesn't tell the day from the month, such a date stays as it is.
-    std::string_view Plain(std::string_view text) {
-        static const RE2 year_last(R"(\s*(\d{1,2})[-/](\d{1,2})[-/](\d{4})\s*)");
-        std::string day, month, year;
-        if (!begins_with_day_ || !RE2::FullMatch(text, year_last, &day, &month, &year)) return text;
-        if (!*begins_with_day_) day.swap(month);
-        return made_ = fmt::format("{}-{:0>2}-{:0>2}", year, month, day);
-    }
-
-    const FileRows& file_;
-    std::optional<std::size_t> place_;  // nothing: the file has no such column
-    DataTableColumn column_;
-    std::optional<bool> begins_with_day_;  // of dates that end with the year
-    std::string made_;
-    bool loses_zeros_ = false;
-};
-
-bool AreDates(const FileRows& file, std::size_t column) {
-    if (!file.All(column, IsDate)) return false;
-    Source source(file, column, {.name = "", .type = "datetime"});
-    try {
-        for (std::size_t row = file.FirstRow(); row < file.EndRow(); ++row) source.Cell(row);
-        return true;
-    } catch (const base::Failure&) {
-        return false;
-    }
-}
-
-std::string TypeOfColumn(const FileRows& file, std::size_t column) {
-    if (file.IsEmpty(column)) return "string";
-    if (file.All(column, IsSwitch)) return "boolean";
-    if (file.All(column, IsPlainNumber)) return "number";
-    return AreDates(file, column) ? "datetime" : "string";
-}
-
-// Adds the columns that the table lacks, and returns those of the file that it doesn't take.
-std::vector<LeftOutColumn> TakeColumns(OpenDataTable& table, const FileRows& file) {
+// The columns of a file, beside those of a table.
+struct Comparison {
+    std::vector<DataTableColumn> lacking;  // in the table
     std::vector<LeftOutColumn> left_out;
-    std::vector<DataTableColumn> lacking;
+};
+
+Comparison Compare(const OpenDataTable& table, const FileRows& file, const Notation& notation) {
+    Comparison found;
     bool has_columns = false;
     for (std::size_t column = 0; column < file.Columns(); ++column) {
         const std::string name(file.Name(column));
@@ -189,14 +40,32 @@ std::vector<LeftOutColumn> TakeColumns(OpenDataTable& table, const FileRows& fil
         else if (file.Find(name) != column) reason = "repeated";
         if (reason.empty()) {
             has_columns = true;
-            if (!table.FindColumn(name)) lacking.push_back({.name = name, .type = TypeOfColumn(file, column)});
+            if (!table.FindColumn(name))
+                found.lacking.push_back({.name = name, .type = TypeOfColumn(file, column, notation)});
         } else if (!file.IsEmpty(column)) {
-            left_out.push_back({name, static_cast<std::int64_t>(column) + 1, std::string(reason)});
+            found.left_out.push_back({name, static_cast<std::int64_t>(column) + 1, std::string(reason)});
         }
     }
     if (!has_columns) base::ThrowInvalid("no valid columns found in file", base::OnPages("data_import.no_columns"));
-    if (!lacking.empty()) table.AddDataTableColumns(lacking);
-    return left_out;
+    return found;
+}
+
+std::vector<FileColumn> ColumnsOf(const std::vector<DataTableColumn>& columns, const FileRows& file,
+                                  const Notation& notation) {
+    std::vector<FileColumn> sources;
+    for (const DataTableColumn& column : columns) sources.emplace_back(file, file.Find(column.name), column, notation);
+    return sources;
+}
+
+// In which way the file writes all that is of this type.
+Evidence EvidenceOf(const std::vector<FileColumn>& columns, std::string_view type) {
+    Evidence all;
+    for (const FileColumn& column : columns)
+        if (column.Column().type == type) {
+            all.of_first |= column.Found().of_first;
+            all.of_second |= column.Found().of_second;
+        }
+    return all;
 }
 
 // Says in which line of the file a cell was refused.
@@ -211,19 +80,94 @@ std::vector<LeftOutColumn> TakeColumns(OpenDataTable& table, const FileRows& fil
                                                                               .With("value", text));
 }
 
+// A piece of a text, from some characters of a line on.
+std::string PieceOf(std::string_view text, std::size_t line, std::size_t begin) {
+    constexpr std::size_t kLength = 80;
+    for (; line > 0 && !text.empty(); --line) text.remove_prefix(std::min(text.find('\n'), text.size() - 1) + 1);
+    text = text.substr(0, text.find('\n'));
+    text.remove_prefix(base::FirstCharacters(text, begin).size());
+    return std::string(base::Trim(base::FirstCharacters(text, kLength)));
+}
+
+// The same pieces of each reading, as few as tell all of them apart.
+std::vector<std::string> ExamplesOf(const std::vector<base::Reading>& readings) {
+    constexpr std::size_t kBefore = 40;  // characters around the first difference
+    std::vector<std::string> examples(readings.size());
+    for (std::size_t one = 0; one < readings.size(); ++one)
+        for (std::size_t other = one + 1; other < readings.size(); ++other) {
+            if (examples[one] != examples[other]) continue;
+            const std::string_view text = readings[one].text;
+            const auto difference = std::ranges::mismatch(text, readings[other].text).in1 - text.begin();
+            const std::string_view same = text.substr(0, static_cast<std::size_t>(difference));
+            const auto line = static_cast<std::size_t>(std::ranges::count(same, '\n'));
+            std::size_t begin = 0;
+            base::ForEachCharacter(same.substr(same.rfind('\n') + 1), [&](std::string_view) { ++begin; });
+            begin -= std::min(begin, kBefore);
+            for (std::size_t at = 0; at < readings.size(); ++at)
+                examples[at].append(examples[at].empty() ? "" : "\n").append(PieceOf(readings[at].text, line, begin));
+        }
+    return examples;
+}
+
 }  // namespace
 
-LeftOut ImportDataTableRows(OpenDataTable& table, const Sheet& sheet, bool overwrite) {
+std::optional<ImportQuestion> AskForEncoding(std::string_view csv) {
+    if (base::EncodingOf(csv).starts_with("utf-")) return std::nullopt;
+    const auto readings = base::LikelyReadings(csv, base::OldEncodings::Windows);
+    if (readings.size() == 1) return std::nullopt;
+    const std::vector<std::string> examples = ExamplesOf(readings);
+    ImportQuestion question{.member = "encoding"};
+    for (std::size_t at = 0; at < readings.size(); ++at)
+        question.answers.push_back({readings[at].encoding, examples[at]});
+    return question;
+}
+
+std::vector<ImportQuestion> AskForNotation(const OpenDataTable& table, const Sheet& sheet, const Notation& notation) {
+    if (sheet.Rows() == 0) return {};
+    const FileRows file(sheet);
+    std::vector<DataTableColumn> columns = table.Columns();
+    std::ranges::move(Compare(table, file, notation).lacking, std::back_inserter(columns));
+    const std::vector<FileColumn> sources = ColumnsOf(columns, file, notation);
+
+    std::vector<ImportQuestion> questions;
+    for (const Convention& convention : kConventions) {
+        const auto unclear = std::ranges::find_if(sources, [&](const FileColumn& source) {
+            return source.Column().type == convention.type && source.UnclearRow();
+        });
+        if (unclear == sources.end() || !convention.WayIn(notation) || EvidenceOf(sources, convention.type).Way())
+            continue;
+        const std::size_t row = *unclear->UnclearRow();
+        ImportQuestion question{.member = std::string(convention.member),
+                                .column = unclear->Column().name,
+                                .cell = std::string(base::Trim(unclear->Text(row)))};
+        // A comma between the cells is hardly one within numbers, too.
+        const bool has_points = convention.first == "," && sheet.separator == ',';
+        const bool likely = !has_points && *convention.WayIn(notation);
+        for (const bool way : {likely, !likely})
+            question.answers.push_back(
+                {std::string(way ? convention.first : convention.second), unclear->Plain(row, way)});
+        questions.push_back(std::move(question));
+    }
+    return questions;
+}
+
+LeftOut ImportDataTableRows(OpenDataTable& table, const Sheet& sheet, bool overwrite, const Notation& notation) {
     if (sheet.Rows() == 0) base::ThrowInvalid("empty file", base::OnPages("data_import.empty"));
     table.TakeTurn();
     const FileRows file(sheet);
-    LeftOut left_out{.columns = TakeColumns(table, file), .lines = file.LinesAbove(), .sheets = sheet.others};
+    Comparison found = Compare(table, file, notation);
+    if (!found.lacking.empty()) table.AddDataTableColumns(found.lacking);
+    LeftOut left_out{.columns = std::move(found.left_out), .lines = file.LinesAbove(), .sheets = sheet.others};
 
-    std::vector<Source> sources;
-    for (const DataTableColumn& column : table.Columns()) sources.emplace_back(file, file.Find(column.name), column);
+    std::vector<FileColumn> sources = ColumnsOf(table.Columns(), file, notation);
+    for (const Convention& convention : kConventions) {
+        const Evidence evidence = EvidenceOf(sources, convention.type);
+        for (FileColumn& source : sources)
+            if (source.Column().type == convention.type) source.Follow(evidence);
+    }
     const auto is_filled = [&](std::size_t row) {
         return std::ranges::any_of(sources,
-                                   [&](const Source& source) { return !base::Trim(source.Text(row)).empty(); });
+                                   [&](const FileColumn& source) { return !base::Trim(source.Text(row)).empty(); });
     };
 
     const auto name_line = [&](std::size_t row, const auto& work) {
@@ -266,8 +210,8 @@ LeftOut ImportDataTableRows(OpenDataTable& table, const Sheet& sheet, bool overw
         if (batch.IsFull()) insert();
     }
     insert();
-    for (const Source& source : sources)
-        if (source.LosesZeros()) left_out.zeros.push_back(source.Name());
+    for (const FileColumn& source : sources)
+        if (source.LosesZeros()) left_out.zeros.push_back(source.Column().name);
     return left_out;
 }
 

@@ -20,6 +20,11 @@ public:
         Add(text.size());
         Append(text);
     }
+    // Its size leaves a bit to tell them apart.
+    void AddCell(std::string_view text, bool is_value) {
+        Add(2 * text.size() + (is_value ? 1 : 0));
+        Append(text);
+    }
 
     std::string packed;
 
@@ -45,6 +50,10 @@ public:
         return number;
     }
     std::string_view Text() { return Take(Number()); }
+    void MoveCellTo(Sheet& sheet) {
+        const std::size_t size = Number();
+        sheet.AddCell(Take(size / 2), size % 2 == 1);
+    }
 
 private:
     std::string_view Take(std::size_t size) {
@@ -66,7 +75,8 @@ std::string PackSheet(const Sheet& sheet, std::size_t max_bytes) {
     for (std::size_t row = 0; row < sheet.Rows(); ++row) {
         packer.Add(sheet.Line(row));
         packer.Add(sheet.Cells(row));
-        for (std::size_t cell = 0; cell < sheet.Cells(row); ++cell) packer.Add(sheet.Cell(row, cell));
+        for (std::size_t cell = 0; cell < sheet.Cells(row); ++cell)
+            packer.AddCell(sheet.Cell(row, cell), sheet.IsValue(row, cell));
     }
     return std::move(packer.packed);
 }
@@ -77,7 +87,7 @@ Sheet UnpackSheet(std::string_view packed) {
     for (std::size_t others = unpacker.Number(); others > 0; --others) sheet.others.emplace_back(unpacker.Text());
     while (unpacker.HasMore()) {
         const std::size_t line = unpacker.Number();
-        for (std::size_t cells = unpacker.Number(); cells > 0; --cells) sheet.AddCell(unpacker.Text());
+        for (std::size_t cells = unpacker.Number(); cells > 0; --cells) unpacker.MoveCellTo(sheet);
         sheet.EndRow(line);
     }
     return sheet;

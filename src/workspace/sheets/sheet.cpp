@@ -15,7 +15,7 @@ enum class Kind { Blank, Text, Year, Value };  // a year is also the name of a c
 Kind KindOf(std::string_view cell) {
     const std::string_view text = base::Trim(cell);
     if (text.empty()) return Kind::Blank;
-    if (!engine::ToNumber(text) && text.find_first_not_of("0123456789-/.: ") != text.npos) return Kind::Text;
+    if (!engine::ToNumber(text) && text.find_first_not_of("0123456789-/.,: ") != text.npos) return Kind::Text;
     return text.size() == 4 && (text.starts_with("19") || text.starts_with("20")) ? Kind::Year : Kind::Value;
 }
 

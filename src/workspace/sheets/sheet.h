@@ -25,11 +25,17 @@ public:
         return column < Cells(row) ? cells_[RowBegin(row) + column] : std::string_view();
     }
 
+    // Whether the file has a number or a date there, and no text that people may have written in their own way.
+    bool IsValue(std::size_t row, std::size_t column) const {
+        return column < Cells(row) && values_[RowBegin(row) + column];
+    }
+
     std::size_t Line(std::size_t row) const { return lines_[row]; }
 
-    void AddCell(std::string_view text) {
+    void AddCell(std::string_view text, bool is_value = false) {
         if (OpenCells() >= kMaxColumns) base::ThrowInvalid("the file has more than 2000 columns");
         cells_.Add(text);
+        values_.push_back(is_value);
     }
     void ExtendCell(std::string_view text) { cells_.Extend(text); }  // the latest
     // `line` is where people find the row in the file.
@@ -42,11 +48,14 @@ public:
 
     // The names of the workbook's other sheets that hold something.
     std::vector<std::string> others;
+    // Between the cells of a CSV file.
+    char separator = '\0';
 
 private:
     std::size_t RowBegin(std::size_t row) const { return row == 0 ? 0 : row_ends_[row - 1]; }
 
     TextList cells_;
+    std::vector<bool> values_;             // whether each cell is one
     std::vector<std::uint32_t> row_ends_;  // among the cells
     std::vector<std::uint32_t> lines_;
 };

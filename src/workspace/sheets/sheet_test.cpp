@@ -62,6 +62,7 @@ TEST(Sheet, ATitleNamesNoColumns) {
         {",,\nname,,\n1,2,3\n", 1},
         {"Sales,,\n,,\nregion,2024,2025\nnorth,1,2\n", 2},
         {"Budget,\nitem,cost\nrent,800\n", 1},
+        {"Budget;\nitem;cost\nrent;800,50\n", 1},
         // The first column alone has a name.
         {"name,\nDoe,John\nRoe,Jane\n", 0},
         {"name,,\nAda,3,4\n", 0},
@@ -80,6 +81,7 @@ TEST(Sheet, ArrivesAsItWasPacked) {
     Sheet sheet;
     sheet.others = {"B", ""};
     for (const std::string_view cell : {"a", "", "b\n"}) sheet.AddCell(cell);
+    sheet.AddCell("5", true);
     sheet.EndRow(7);
     sheet.EndRow(9);
     const std::string packed = PackSheet(sheet, 1000);
@@ -87,6 +89,7 @@ TEST(Sheet, ArrivesAsItWasPacked) {
     EXPECT_EQ(arrived.others, sheet.others);
     ASSERT_EQ(arrived.Rows(), 2u);
     EXPECT_EQ(arrived.Cell(0, 2), "b\n");
+    EXPECT_TRUE(!arrived.IsValue(0, 2) && arrived.IsValue(0, 3));
     EXPECT_EQ(arrived.Line(1), 9u);
     EXPECT_EQ(PackSheet(arrived, packed.size()), packed);
     EXPECT_THROW(PackSheet(sheet, packed.size() - 1), base::Error);

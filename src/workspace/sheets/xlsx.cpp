@@ -194,7 +194,8 @@ private:
             if (xml.Begins("v") || xml.Ends("v")) is_value = xml.Begins("v");
             else if (is_value) value += xml.Text();
         }
-        sheet.AddCell(ShownValue(value, type, style));
+        const bool is_text = type == "s" || type == "str";
+        sheet.AddCell(ShownValue(value, type, style), !is_text);
     }
 
     std::string_view ShownValue(std::string& value, std::string_view type, std::string_view style) const {

@@ -112,22 +112,44 @@ export interface SkippedParts {
   zeros: string[]; // columns of numbers in which values such as "00501" have lost their zeros
 }
 
-export async function importFile(uid: string, file: File, overwrite: boolean): Promise<SkippedParts> {
+// What can be read in several ways in a file: all its letters, or a cell, in the form that the table would take.
+export interface ImportQuestion {
+  member: "encoding" | "decimal" | "dates";
+  column: string;
+  cell: string;
+  answers: { value: string; meaning: string }[];
+}
+
+// By the questions' members. Without an encoding, the server finds it out.
+export type ImportAnswers = Partial<Record<ImportQuestion["member"], string>>;
+
+// With "ask", the server stores nothing and asks first if the file leaves it a choice.
+export async function importFile(
+  uid: string,
+  file: File,
+  overwrite: boolean,
+  answers: ImportAnswers,
+  ask: boolean,
+): Promise<{ questions: ImportQuestion[]; skipped: SkippedParts }> {
   const body = new FormData();
   body.append("uid", uid);
   body.append("mode", overwrite ? "overwrite" : "append");
+  for (const [member, answer] of Object.entries(answers)) body.append(member, answer);
+  body.append("ask", String(ask));
   body.append("file", file);
   type Answer = {
+    questions?: ImportQuestion[];
     leftOut?: LeftOutColumn[];
     skippedLines?: number[];
     otherSheets?: string[];
     withoutZeros?: string[];
   };
   const answer = await call<Answer>("data_table/import", { body });
-  return {
+  const skipped = {
     columns: answer.leftOut ?? [],
     lines: answer.skippedLines ?? [],
     sheets: answer.otherSheets ?? [],
     zeros: answer.withoutZeros ?? [],
   };
+  return { questions: answer.questions ?? [], skipped };
 }

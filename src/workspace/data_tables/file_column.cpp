@@ -1,0 +1,130 @@
+#include "workspace/data_tables/file_column.h"
+
+#include <fmt/format.h>
+#include <re2/re2.h>
+
+#include <algorithm>
+#include <utility>
+
+#include "base/reason.h"
+#include "base/text/values.h"
+#include "engine/number.h"
+#include "workspace/data_tables/cells.h"
+
+namespace workspace {
+namespace {
+
+// A double keeps this many digits of any whole number.
+constexpr std::size_t kExactDigits = 15;
+
+bool IsSwitch(std::string_view text) {
+    constexpr std::string_view kWords[] = {"true", "false", "1", "0", "yes", "no"};
+    return std::ranges::any_of(kWords, [&](std::string_view word) { return base::SameIgnoringCase(text, word); });
+}
+
+// As postal codes and phone numbers often do.
+bool BeginsWithZero(std::string_view text) {
+    return text.size() > 1 && text[0] == '0' && text.find_first_not_of("0123456789") == text.npos;
+}
+
+// Postal codes, phone numbers and long ids look like numbers, and would lose digits as such.
+bool IsPlainNumber(std::string_view text) {
+    if (!engine::ToNumber(text) || text.starts_with('+')) return false;
+    if (text.starts_with('-')) text.remove_prefix(1);
+    if (text.find_first_not_of("0123456789") != text.npos) return true;
+    return text.size() <= kExactDigits && !BeginsWithZero(text);
+}
+
+bool IsDate(std::string_view text) {
+    static const RE2 pattern(R"(\d{4}[-/]\d{1,2}[-/]\d{1,2}(\s+\d{1,2}:\d{2}(:\d{2})?)?|\d{1,2}[-/]\d{1,2}[-/]\d{4})");
+    return RE2::FullMatch(text, pattern);
+}
+
+// Groups of three digits that aren't thousands.
+bool IsPhoneOrAddress(std::string_view text) {
+    static const RE2 pattern(R"(\d{3}( \d{3}){2}|\d{1,3}(\.[12]\d\d){3})");
+    return RE2::FullMatch(text, pattern);
+}
+
+bool AreNumbers(const FileRows& file, std::size_t column, const Notation& notation) {
+    if (notation.decimal.empty()) return file.All(column, IsPlainNumber);
+    const auto begins_so = [](std::string_view text) { return text.find_first_of("0123456789+-.,") == 0; };
+    if (!file.All(column, begins_so) || file.All(column, IsPhoneOrAddress)) return false;
+    FileColumn numbers(file, column, {.name = "", .type = "number"}, notation);
+    numbers.Follow({});
+    if (numbers.Found().of_first && numbers.Found().of_second) return false;
+    for (std::size_t row = file.FirstRow(); row < file.EndRow(); ++row)
+        if (const std::string text(base::Trim(numbers.Plain(row))); !text.empty() && !IsPlainNumber(text)) return false;
+    return true;
+}
+
+bool AreDates(const FileRows& file, std::size_t column, const Notation& notation) {
+    const auto is_date = [&](std::string_view text) {
+        if (notation.dates.empty()) return IsDate(text);
+        // A number would count seconds.
+        return text.find_first_of("0123456789") == 0 && !engine::ToNumber(text);
+    };
+    if (!file.All(column, is_date)) return false;
+    FileColumn dates(file, column, {.name = "", .type = "datetime"}, notation);
+    dates.Follow({});
+    if (dates.Found().of_first && dates.Found().of_second) return false;
+    try {
+        for (std::size_t row = file.FirstRow(); row < file.EndRow(); ++row) dates.Cell(row);
+        return true;
+    } catch (const base::Failure&) {
+        return false;
+    }
+}
+
+}  // namespace
+
+FileColumn::FileColumn(const FileRows& file, std::optional<std::size_t> place, DataTableColumn column,
+                       const Notation& notation)
+    : file_(file), place_(place), column_(std::move(column)) {
+    const auto* const convention = std::ranges::find(kConventions, column_.type, &Convention::type);
+    if (!place_ || convention == std::end(kConventions)) return;
+    chosen_ = convention->WayIn(notation);
+    for (std::size_t row = file_.FirstRow(); row < file_.EndRow(); ++row) {
+        const std::string first = Plain(row, true);
+        const std::string second = Plain(row, false);
+        if (first == second) continue;
+        if (second.empty()) evidence_.of_first = true;
+        else if (first.empty()) evidence_.of_second = true;
+        else if (!unclear_row_) unclear_row_ = row;
+    }
+    way_ = evidence_.Way();
+}
+
+void FileColumn::Follow(const Evidence& others) {
+    if (chosen_ && !way_) way_ = others.Way() ? others.Way() : chosen_;
+}
+
+std::string FileColumn::Plain(std::size_t row, bool way) const {
+    const std::string_view text = base::Trim(Text(row));
+    if (text.empty() || file_.IsValue(row, *place_)) return {};
+    if (column_.type == "number") return chosen_ ? PlainNumber(text, way) : std::string();
+    return chosen_ || text.find_first_of(".:") == text.npos ? PlainDate(text, way) : std::string();
+}
+
+std::string FileColumn::Plain(std::size_t row) const {
+    std::string plain = way_ ? Plain(row, *way_) : std::string();
+    if (way_ && plain.empty()) plain = Plain(row, !*way_);
+    return plain.empty() ? std::string(Text(row)) : plain;
+}
+
+storage::Bound FileColumn::Cell(std::size_t row) {
+    if (!place_) return {};
+    loses_zeros_ = loses_zeros_ || (column_.type == "number" && BeginsWithZero(base::Trim(Text(row))));
+    if (!way_) return ToCell(column_, Text(row), made_);
+    made_ = Plain(row);
+    return ToCell(column_, std::string_view(made_), made_);
+}
+
+std::string TypeOfColumn(const FileRows& file, std::size_t column, const Notation& notation) {
+    if (file.IsEmpty(column)) return "string";
+    if (file.All(column, IsSwitch)) return "boolean";
+    if (AreNumbers(file, column, notation)) return "number";
+    return AreDates(file, column, notation) ? "datetime" : "string";
+}
+
+}  // namespace workspace

@@ -1,0 +1,71 @@
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <optional>
+#include <string_view>
+#include <vector>
+
+#include "base/text/values.h"
+#include "workspace/sheets/sheet.h"
+
+namespace workspace {
+
+// A file's rows below the names of its columns.
+class FileRows {
+public:
+    explicit FileRows(const Sheet& sheet) : sheet_(sheet), heading_(HeadingRow(sheet)) {}
+
+    std::size_t Columns() const { return columns_; }
+    std::string_view Name(std::size_t column) const { return base::Trim(sheet_.Cell(heading_, column)); }
+    std::size_t FirstRow() const { return heading_ + 1; }
+    std::size_t EndRow() const { return sheet_.Rows(); }
+    std::size_t Line(std::size_t row) const { return sheet_.Line(row); }
+    std::string_view Cell(std::size_t row, std::size_t column) const { return sheet_.Cell(row, column); }
+    bool IsValue(std::size_t row, std::size_t column) const { return sheet_.IsValue(row, column); }
+
+    // The filled lines above the heading.
+    std::vector<std::int64_t> LinesAbove() const {
+        std::vector<std::int64_t> lines;
+        for (std::size_t row = 0; row < heading_; ++row)
+            for (std::size_t column = 0; column < sheet_.Cells(row); ++column)
+                if (!base::Trim(Cell(row, column)).empty()) {
+                    lines.push_back(static_cast<std::int64_t>(Line(row)));
+                    break;
+                }
+        return lines;
+    }
+
+    // The first column of this name, in whatever letter case.
+    std::optional<std::size_t> Find(std::string_view name) const {
+        for (std::size_t column = 0; column < columns_; ++column)
+            if (base::SameIgnoringCase(Name(column), name)) return column;
+        return std::nullopt;
+    }
+
+    // Visits the filled cells of a column, until one fails the test.
+    template <class Test>
+    bool All(std::size_t column, Test&& test) const {
+        for (std::size_t row = FirstRow(); row < EndRow(); ++row) {
+            const std::string_view text = base::Trim(Cell(row, column));
+            if (!text.empty() && !test(text)) return false;
+        }
+        return true;
+    }
+    bool IsEmpty(std::size_t column) const {
+        return All(column, [](std::string_view) { return false; });
+    }
+
+private:
+    std::size_t LongestRow() const {
+        std::size_t longest = 0;
+        for (std::size_t row = heading_; row < sheet_.Rows(); ++row) longest = std::max(longest, sheet_.Cells(row));
+        return longest;
+    }
+
+    const Sheet& sheet_;
+    const std::size_t heading_;
+    const std::size_t columns_ = LongestRow();
+};
+
+}  // namespace workspace
