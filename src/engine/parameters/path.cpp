@@ -41,27 +41,35 @@ private:
 
 bool IsPattern(std::string_view part) { return part.find('*') != std::string_view::npos; }
 
-bool Fits(std::string_view name, std::string_view pattern) {
+bool IsOfWord(char c) {
+    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_' || c == '-' ||
+           c == ' ';
+}
+
+// A star stands for any characters, or for one or more that `IsOfWord` doesn't know.
+enum class Star { Any, NoWords };
+
+bool Fits(std::string_view name, std::string_view pattern, Star covers = Star::Any) {
     std::size_t at = 0;
     std::size_t next = 0;
     // Where the latest star stands, and how far it reaches at present.
     std::size_t star = std::string_view::npos;
     std::size_t reach = 0;
     while (at < name.size()) {
-        if (next < pattern.size() && pattern[next] == '*') {
+        if (next < pattern.size() && pattern[next] == '*' && (covers == Star::Any || !IsOfWord(name[at]))) {
             star = next++;
-            reach = at;
+            reach = covers == Star::Any ? at : ++at;
         } else if (next < pattern.size() && pattern[next] == name[at]) {
             ++next;
             ++at;
-        } else if (star != std::string_view::npos) {
+        } else if (star != std::string_view::npos && (covers == Star::Any || !IsOfWord(name[reach]))) {
             next = star + 1;
             at = ++reach;
         } else {
             return false;
         }
     }
-    return pattern.find_first_not_of('*', next) == std::string_view::npos;
+    return next == pattern.size() || (covers == Star::Any && pattern.find_first_not_of('*', next) == pattern.npos);
 }
 
 // An expression loses the blanks at its end, and with them those of a name, such as a column's heading. Either may have
@@ -73,12 +81,22 @@ bool IsNamed(std::string_view name, std::string_view part) {
     return begins_with(name, part) || (!base::IsAscii(part) && begins_with(base::Composed(name), base::Composed(part)));
 }
 
+bool FitsWithoutBlanks(std::string_view name, std::string_view pattern, Star covers) {
+    return Fits(name, pattern, covers) || Fits(name.substr(0, name.find_last_not_of(" \t\r\n") + 1), pattern, covers);
+}
+
 const json::Value* Member(const json::Object& object, std::string_view part) {
     if (const json::Value* member = object.if_contains(part)) return member;
-    const auto fits = IsPattern(part) ? Fits : IsNamed;
-    const auto found =
-        std::find_if(object.begin(), object.end(), [&](const auto& member) { return fits(member.key(), part); });
-    return found == object.end() ? nullptr : &found->value();
+    const auto find = [&](const auto& fits) {
+        const auto found = std::ranges::find_if(object, [&](const auto& member) { return fits(member.key()); });
+        return found == object.end() ? nullptr : &found->value();
+    };
+    if (!IsPattern(part)) return find([&](std::string_view name) { return IsNamed(name, part); });
+    // The editor writes a star for signs that an expression can't hold, once also for letters: "Gr*e" is "Größe" rather
+    // than "Grundfläche".
+    const json::Value* const picked =
+        find([&](std::string_view name) { return FitsWithoutBlanks(name, part, Star::NoWords); });
+    return picked ? picked : find([&](std::string_view name) { return FitsWithoutBlanks(name, part, Star::Any); });
 }
 
 // The place of an element that a part names: "2" from the beginning, "-2" from the end.
