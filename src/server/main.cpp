@@ -157,7 +157,8 @@ int Run(std::span<const char* const> arguments, const server::Restart& restart) 
 int main(int count, char** all) {
     const auto arguments = std::span<const char* const>(all, count).subspan(1);
     if (arguments.size() == 1 && arguments[0] == std::string_view("--version")) {
-        fmt::print("{} {}\n", versions::CurrentVersion(), versions::PlatformKey());
+        // A running server compares the whole first line with that of a new version.
+        fmt::print("{} {}\ncommit {}\n", versions::CurrentVersion(), versions::PlatformKey(), versions::Commit());
         return 0;
     }
     scripts::ServeAsInterpreter(arguments);

@@ -86,7 +86,10 @@ test("an upgrade under load loses no run, and the new version serves", async (t)
   // The old program and its data, as they were.
   const [backup] = readdirSync(join(server.folder, "bak")).filter((name) => /^\d{14}_old$/.test(name));
   const old = join(server.folder, "bak", backup);
-  assert.match(execFileSync(join(old, "quenrift"), ["--version"], { encoding: "utf8" }), /^v2\.4\.2 /);
+  assert.match(
+    execFileSync(join(old, "quenrift"), ["--version"], { encoding: "utf8" }),
+    /^v2\.4\.2 \S+\ncommit \S+\n$/,
+  );
   for (const [file, table, name] of [
     ["quenrift.db", "workflow", "Order"],
     ["data_tables.db", "data_table_meta", "Prices"],
