@@ -82,7 +82,7 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
                                                                  .mcp = mcpPrompts})),
       traceWriter(services_.Make<TraceWriter>(databases)),
       traces(services_.Make<AgentTraces>(databases)),
-      traceMaintenance(services_.Make<TraceMaintenance>(settings, databases, *state.locks, traces)),
+      traceMaintenance(services_.Make<TraceMaintenance>(settings, databases, *state.locks, traces, folder)),
       hostServices(services_.Make<HostServices>(
           HostServices{.settings = settings,
                        .tools = tools,

@@ -6,7 +6,6 @@
 #include <algorithm>
 
 #include "agents/tracing/payload.h"
-#include "base/files/paths.h"
 #include "base/text/utf8.h"
 #include "base/text/values.h"
 
@@ -80,8 +79,17 @@ std::string Document(const std::vector<AgentTraceSpan>& spans, std::vector<Trace
     return text;
 }
 
-// Returns how many files are gone.
-std::int64_t Prune(const base::Folder& space) {
+fs::path FileOf(std::string trace) {
+    static const RE2 unsafe("[^A-Za-z0-9._-]");
+    RE2::GlobalReplace(&trace, unsafe, "_");
+    return kFolder / fmt::format("agent-trace-{}.json", trace);
+}
+
+}  // namespace
+
+void RemoveTraceExport(const base::Folder& space, const std::string& trace) { space.Remove(FileOf(trace)); }
+
+std::int64_t PruneTraceExports(const base::Folder& space) {
     auto files = space.List(kFolder).value_or(std::vector<base::Folder::Entry>());
     std::erase_if(files, [](const base::Folder::Entry& entry) {
         return entry.isFolder || !entry.name.starts_with("agent-trace-") || !entry.name.ends_with(".json");
@@ -95,8 +103,6 @@ std::int64_t Prune(const base::Folder& space) {
     }
     return removed;
 }
-
-}  // namespace
 
 std::vector<TraceExportPayload> CollectTracePayloads(AgentTraces& traces, const std::vector<AgentTraceSpan>& spans) {
     std::vector<TraceExportPayload> payloads;
@@ -131,11 +137,7 @@ TraceExportFile ExportTraceFile(const std::string& space, const std::vector<Agen
                                 std::vector<TraceExportPayload> payloads, const AgentTrace& trace) {
     if (base::Trim(space).empty()) base::ThrowInternal("project workspace directory is not available");
     if (base::Trim(trace.uid).empty()) base::ThrowInternal("trace uid is empty");
-    static const RE2 unsafe("[^A-Za-z0-9._-]");
-    std::string name = trace.uid;
-    RE2::GlobalReplace(&name, unsafe, "_");
-    const fs::path file = kFolder / fmt::format("agent-trace-{}.json", name);
-
+    const fs::path file = FileOf(trace.uid);
     const std::string text = Document(spans, payloads, trace);
     const base::Folder folder{fs::path(space)};
     try {
@@ -149,7 +151,7 @@ TraceExportFile ExportTraceFile(const std::string& space, const std::vector<Agen
             .spans = std::ssize(spans),
             .payloads = std::ssize(payloads),
             .clipped = std::ranges::count(payloads, true, &TraceExportPayload::clipped),
-            .pruned = Prune(folder)};
+            .pruned = PruneTraceExports(folder)};
 }
 
 }  // namespace agents

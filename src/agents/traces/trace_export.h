@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "agents/traces/agent_traces.h"
+#include "base/files/paths.h"
 
 namespace agents {
 
@@ -43,8 +44,11 @@ struct TraceExportFile {
 };
 BOOST_DESCRIBE_STRUCT(TraceExportFile, (), (path, relPath, size, spans, payloads, clipped, pruned))
 
-// Writes the whole trace as one JSON file into the project's folder `space`, which keeps the latest exports.
+// Writes the whole trace as one JSON file into the project's folder `space`, which keeps the latest exports of a week.
 TraceExportFile ExportTraceFile(const std::string& space, const std::vector<AgentTraceSpan>& spans,
                                 std::vector<TraceExportPayload> payloads, const AgentTrace& trace);
+void RemoveTraceExport(const base::Folder& space, const std::string& trace);
+// Removes the others. Returns how many there were.
+std::int64_t PruneTraceExports(const base::Folder& space);
 
 }  // namespace agents

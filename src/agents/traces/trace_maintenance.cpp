@@ -2,9 +2,12 @@
 
 #include "agents/sessions/agent_message.h"
 #include "agents/sessions/agent_session.h"
+#include "agents/traces/trace_export.h"
 #include "agents/tracing/delete_traces.h"
 #include "agents/tracing/trace_end.h"
 #include "agents/tracing/trace_recorder.h"
+#include "base/log/log.h"
+#include "runs/records/run_tables.h"
 
 namespace agents {
 namespace {
@@ -45,18 +48,62 @@ void TraceMaintenance::EndInterrupted() {
     }
 }
 
-void TraceMaintenance::ForgetElsewhere(const std::string& /*project*/, std::span<const accounts::OldRun> runs) {
+void TraceMaintenance::ForgetElsewhere(const std::string& project, std::span<const accounts::OldRun> runs) {
     for (const accounts::OldRun& run : runs)
         for (const std::string& trace : databases_.Main().Read([&](storage::Connection& connection) {
                  return connection.List<std::string>("select uid from agent_trace where execution_uid=?", run.uid);
              }))
-            databases_.Main().Write([&](storage::Connection& connection) {
-                DeleteTraceSteps(connection, trace);
-                connection.Update<AgentTrace>("prompt='', error='' where uid=?", trace);
+            ForgetWords(project, trace);
+}
+
+void TraceMaintenance::ForgetWords(const std::string& project, const std::string& trace) {
+    databases_.Main().Write([&](storage::Connection& connection) {
+        DeleteTraceSteps(connection, trace);
+        connection.Update<AgentTrace>("prompt='', error='' where uid=?", trace);
+    });
+    InSpace(project, [&](const base::Folder& space) { RemoveTraceExport(space, trace); });
+}
+
+// An unreachable database doesn't hold up the projects of others.
+void TraceMaintenance::ForgetExpired(const std::stop_token& stop) {
+    for (const runs::ExpiredRuns& expired : retention_.GetAllExpired()) try {
+            std::vector<std::pair<std::string, std::string>> traces;  // with their runs
+            databases_.Main().Read([&](storage::Connection& connection) {
+                const storage::Bound values[] = {std::string_view(expired.project), expired.before};
+                const auto rows = connection.Run(
+                    "select uid, execution_uid from agent_trace where project=? and started_at<? and "
+                    "execution_uid<>'' and prompt<>''",
+                    values);
+                while (rows->Next()) traces.emplace_back(rows->Text(0), rows->Text(1));
             });
+            for (const auto& [trace, run] : traces) {
+                if (stop.stop_requested()) return;
+                const auto has_row = [&](storage::Connection& connection) {
+                    return runs::LocateRun(connection, expired.project, run).has_value();
+                };
+                if (!databases_.OfProject(expired.project).Read(has_row)) ForgetWords(expired.project, trace);
+            }
+        } catch (const storage::Unavailable&) {
+            // until the next time
+        }
+}
+
+void TraceMaintenance::PruneExports() const {
+    for (const auto& project : spaces_.List("").value_or(std::vector<base::Folder::Entry>()))
+        if (project.isFolder) InSpace(project.name, PruneTraceExports);
+}
+
+// People and scripts can put anything into these folders.
+void TraceMaintenance::InSpace(const std::string& project, const std::function<void(const base::Folder&)>& work) const
+    try {
+    work(spaces_.Inner(project));
+} catch (const base::Error& error) {
+    base::log::Warning("the exported traces of the project {} stay: {} {}", project, error.what(), error.Cause());
 }
 
 void TraceMaintenance::DeleteOld(const std::stop_token& stop) {
+    PruneExports();
+    ForgetExpired(stop);
     const std::string gone = "not exists (select 1 from agent_session where uid=session_id and status<>?)";
     const auto traces = databases_.Main().Read([&](storage::Connection& connection) {
         auto uids =

@@ -10,6 +10,8 @@
 #include "agents/traces/trace_maintenance.h"
 #include "agents/tracing/trace_recorder.h"
 #include "base/files/paths.h"
+#include "runs/records/execution.h"
+#include "runs/schema.h"
 
 namespace agents {
 namespace {
@@ -21,7 +23,9 @@ class TracesTest : public accounts::AccountsTest {
 protected:
     void SetUp() override {
         AccountsTest::SetUp();
-        if (!IsSkipped()) databases_->Main().Prepare(Tables());
+        if (IsSkipped()) return;
+        databases_->Main().Prepare(Tables());
+        databases_->Main().Prepare(runs::Tables());
     }
 
     template <class Row>
@@ -142,7 +146,7 @@ TEST_P(TracesTest, AnInterruptedTraceEndsWithWhatItHadDone) {
     const auto held = locks_->TryLock(TraceRecorder::LockOf("alive"));
 
     AgentTraces traces = Traces();
-    TraceMaintenance(settings_, *databases_, *locks_, traces).EndInterrupted();
+    TraceMaintenance(settings_, *databases_, *locks_, traces, home_->Folder()).EndInterrupted();
     EXPECT_EQ(Get("alive").status, "running");
     const AgentTrace trace = Get("cut off");
     EXPECT_EQ(std::tuple(trace.status, trace.stopReason, trace.turns, trace.llmCalls, trace.toolCalls,
@@ -167,13 +171,53 @@ TEST_P(TracesTest, OldTracesAndThoseOfDeletedConversationsGo) {
     sessions.DeleteAgentSession(deleted);
     EXPECT_EQ(Get("deleted").uid, "");
     AgentTraces traces = Traces();
-    TraceMaintenance(settings_, *databases_, *locks_, traces).DeleteOld({});
+    TraceMaintenance(settings_, *databases_, *locks_, traces, home_->Folder()).DeleteOld({});
     EXPECT_EQ(Listed(), Texts{"new"});
     EXPECT_EQ(traces.ListAgentTraceSpans("new").size(), 1u);
     for (const std::string uid : {"old", "deleted", "never stored"})
         EXPECT_TRUE(traces.ListAgentTraceSpans(uid).empty());
     EXPECT_EQ(messages.GetAllAgentMessages(kept).size(), 1u);
     EXPECT_TRUE(messages.GetAllAgentMessages("lost").empty());
+}
+
+TEST_P(TracesTest, WordsOfFastRunsGoWhenOthersOfTheirProjectDo) {
+    runs::Retention(*databases_).AddOrUpdateLogConfig("p", {.days = "7", .enabled = true});
+    Store(runs::Execution{.uid = "1", .project = "p"});
+    const auto add = [&](const std::string& uid, const std::string& run, int days, const std::string& project = "p") {
+        StoreTrace({.uid = uid,
+                    .prompt = "planted",
+                    .executionUid = run,
+                    .project = project,
+                    .startedAt = base::Now() - days * 24h});
+        StoreSpan(uid, uid, "", "turn");
+        ExportTraceFile(home_->Folder() / "space" / project, {}, {}, {.uid = uid});
+    };
+    add("stored", "1", 8);
+    add("fast", "2", 8);
+    add("new", "3", 6);
+    add("chat", "", 8);
+    add("kept", "4", 8, "q");
+    const auto export_of = [&](const std::string& uid) {
+        return home_->Folder() / "space" / (uid == "kept" ? "q" : "p") / "agent_traces" /
+               ("agent-trace-" + uid + ".json");
+    };
+    std::filesystem::last_write_time(export_of("new"), std::filesystem::file_time_type::clock::now() - 8 * 24h);
+
+    AgentTraces traces = Traces();
+    TraceMaintenance(settings_, *databases_, *locks_, traces, home_->Folder()).DeleteOld({});
+    const std::tuple<const char*, bool, bool> left[] = {// the words, the export
+                                                        {"stored", true, true},
+                                                        {"fast", false, false},
+                                                        {"new", true, false},
+                                                        {"chat", true, true},
+                                                        {"kept", true, true}};
+    for (const auto& [uid, words, file] : left) {
+        const std::string prompt =
+            traces.GetAgentTraceByUid(uid, uid == std::string("kept") ? "q" : "p").value().prompt;
+        EXPECT_EQ(std::tuple(prompt == "planted", traces.ListAgentTraceSpans(uid).size(), exists(export_of(uid))),
+                  std::tuple(words, words ? 1u : 0u, file))
+            << uid;
+    }
 }
 
 TEST_P(TracesTest, ACallThatIsTooLongForTheDatabaseKeepsItsFigures) {
