@@ -2,7 +2,17 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
 import { once } from "node:events";
-import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync, statSync } from "node:fs";
+import {
+  chmodSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+  statSync,
+  utimesSync,
+} from "node:fs";
 import { get } from "node:https";
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
@@ -106,12 +116,12 @@ test("behind a proxy, links and the cookie follow PublicHost", async (t) => {
   assert.match(address, /^https:\/\/flow\.example\/v1\/api\//);
 });
 
-// The commands of docs/operating.md for backup and restore. The second and the last one are for MySQL.
+// The commands of docs/operating.md for backup and restore. The last one is for MySQL.
 const guide = readFileSync(new URL("../../docs/operating.md", import.meta.url), "utf8");
 const [, section] = guide.split("\n## Backup and restore\n");
-const [backUp, dump, restore, load] = section
+const [backUp, restore, load] = section
   .split("```sh\n")
-  .slice(1, 5)
+  .slice(1, 4)
   .map((text) => text.split("```")[0]);
 
 for (const driver of ["sqlite3", "mysql"])
@@ -158,8 +168,17 @@ for (const driver of ["sqlite3", "mysql"])
     ])
       await admin.upload("/v1/file/upload", { dir, create: "true" }, name, "Ada");
 
+    const kept = join(parent, "quenrift");
+    for (const [name, days] of Object.entries({ old: 16, recent: 13 })) {
+      mkdirSync(join(kept, name), { recursive: true });
+      utimesSync(join(kept, name), new Date(), new Date(Date.now() - days * 86_400_000));
+    }
+    // One that fails leaves the others.
+    assert.throws(() => follow(backUp.replace("mv ", "false; mv ")));
+    assert.deepEqual(readdirSync(kept).slice(-2), ["old", "recent"]);
+    await sleep(1000); // they are named by the second
     const backup = follow(backUp);
-    if (database) follow(dump, backup);
+    assert.deepEqual(readdirSync(kept).slice(-1), ["recent"]);
     const { list } = await admin.post("/v1/workflow/list", { limit: 10 });
     await admin.post("/v1/workflow/delete", { ids: list.map(({ id }) => id) });
     assert.notEqual(await call(), "hello");
@@ -175,9 +194,9 @@ for (const driver of ["sqlite3", "mysql"])
     await server.start();
     assert.equal(await call(), "hello");
     await admin.signIn("quenrift", server.password);
-    const kept = (await admin.post("/v1/data_table/list")).list ?? [];
+    const stored = (await admin.post("/v1/data_table/list")).list ?? [];
     assert.deepEqual(
-      kept.map(({ name }) => name),
+      stored.map(({ name }) => name),
       tables,
     );
     for (const key of ["customers.db", "quenrift.db-notes/logs"])
