@@ -69,10 +69,7 @@ void DaemonRuns::Add(DaemonRunLog& run, const std::stop_token& stop) {
 
 void DaemonRuns::Update(const DaemonRunLog& run, const std::stop_token& stop) {
     ThroughOutages(stop, [&] {
-        databases_.Main().Write([&](storage::Connection& connection) {
-            connection.Update<DaemonRunLog>("filename=?, output=?, error=?, status=? where id=?", run.filename,
-                                            run.output, run.error, run.status, run.id);
-        });
+        databases_.Main().Write([&](storage::Connection& connection) { connection.Save(run, "where id=?", run.id); });
     });
 }
 

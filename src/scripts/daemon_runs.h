@@ -45,6 +45,8 @@ struct DaemonRunLog {
     base::Time updateAt;
 
     static storage::Layout Table();
+    // What a save leaves as it is.
+    static constexpr std::string_view kStaying[] = {"executionUid", "workflowId", "executeIp"};
 };
 BOOST_DESCRIBE_STRUCT(DaemonRunLog, (),
                       (id, executionUid, workflowId, filename, output, error, status, executeIp, createAt, updateAt))

@@ -127,7 +127,7 @@ public:
         else return Execute("update `" + TableOf<T>().name + "` set " + std::string(rest), values...);
     }
 
-    // All columns that saves of this record change (ForEachChanging): Save(role, "where id=?", id).
+    // A whole record, but for what stays (IsStaying): Save(role, "where id=?", id).
     template <json::Record T, class... Values>
     std::int64_t Save(const T& record, std::string_view where, const Values&... values) {
         static const std::string set = "update `" + TableOf<T>().name + "` set " +
@@ -139,7 +139,7 @@ public:
     template <json::Record T, class... Values>
     static std::vector<Bound> ChangedValues(const T& record, const Values&... values) {
         std::vector<Bound> bound;
-        bound.reserve(std::size(T::kChanging) + sizeof...(values) + 2);
+        bound.reserve(TableOf<T>().columns.size() + sizeof...(values) + 2);
         if constexpr (requires { record.updateAt; }) bound.emplace_back(base::Now());
         ForEachChanging<T>([&](auto member) { bound.push_back(ToBound(record.*member.pointer)); });
         (bound.push_back(ToBound(values)), ...);

@@ -28,6 +28,7 @@ struct Note {
     static Layout Table() {
         return {.table = "note", .lengths = {{"name", 100}}, .indexes = {Unique("note_name", {"name"})}};
     }
+    static constexpr std::string_view kStaying[] = {"size"};
 };
 BOOST_DESCRIBE_STRUCT(Note, (), (id, name, text, size, weight, isOpen, endAt, createAt, updateAt))
 
@@ -96,6 +97,25 @@ TEST_P(DatabaseTest, KeepsEveryValueExactly) {
                   "2026-03-02 09:05:07.000");
         EXPECT_FALSE(connection.Value<std::string>("select end_at from note where id=?", -1));
     });
+}
+
+TEST_P(DatabaseTest, ASaveWritesAllButWhatStays) {
+    Note note = Named("first");
+    note.size = 1;
+    note.id = Add(note);
+    const auto find = [&](Connection& connection) { return connection.Find<Note>("where id=?", note.id).value(); };
+    const Note added = database_->Read(find);
+
+    Note changed{
+        .id = 7, .name = "second", .text = "x", .size = 2, .weight = 0.5, .isOpen = true, .endAt = base::Now()};
+    database_->Write([&](Connection& connection) { connection.Save(changed, "where id=?", note.id); });
+    changed.id = added.id;
+    changed.size = added.size;
+    changed.createAt = added.createAt;
+    const Note saved = database_->Read(find);
+    EXPECT_GE(saved.updateAt, added.updateAt);
+    changed.updateAt = saved.updateAt;
+    EXPECT_EQ(json::ToValue(saved), json::ToValue(changed));
 }
 
 TEST_P(DatabaseTest, ComparesNamesExactly) {

@@ -116,14 +116,31 @@ const Table& TableOf() {
     return table;
 }
 
-// Calls it for the members that each save of a record writes anew, `T::kChanging`. The others stay as its insert has
-// written them.
+template <class T>
+consteval bool HasMember(std::string_view name) {
+    bool has = false;
+    json::ForEachMember<T>([&](auto member) { has = has || member.name == name; });
+    return has;
+}
+
+// Whether a save of a record leaves this member as it is: its id, the times that the store keeps, and what
+// `T::kStaying` names. All else is written anew.
+template <class T>
+consteval bool IsStaying(std::string_view member) {
+    if (member == "id" || member == "createAt" || member == "updateAt") return true;
+    if constexpr (requires { T::kStaying; }) {
+        for (const std::string_view name : T::kStaying) {
+            if (!HasMember<T>(name)) throw std::logic_error("kStaying names what isn't a member");
+            if (name == member) return true;
+        }
+    }
+    return false;
+}
+
 template <class T, class Visitor>
 void ForEachChanging(Visitor&& visitor) {
     json::ForEachMember<T>([&](auto member) {
-        constexpr bool is_changing =
-            std::ranges::find(T::kChanging, std::string_view(member.name)) != std::end(T::kChanging);
-        if constexpr (is_changing) visitor(member);
+        if constexpr (!IsStaying<T>(member.name)) visitor(member);
     });
 }
 
@@ -132,11 +149,9 @@ template <class T>
 const std::string& ChangingColumns() {
     static const std::string columns = [] {
         std::string list;
-        std::size_t count = 0;
         ForEachChanging<T>([&](auto member) {
-            list.append(count++ ? ", `" : "`").append(json::SnakeCase(member.name)).append("`=?");
+            list.append(list.empty() ? "`" : ", `").append(json::SnakeCase(member.name)).append("`=?");
         });
-        if (count != std::size(T::kChanging)) throw std::logic_error("kChanging names what isn't a member: " + list);
         return list;
     }();
     return columns;

@@ -36,11 +36,8 @@ struct Workflow {
     static constexpr json::Keys kJsonKeys = json::Keys::Capital;
     static constexpr json::KeyName kJsonNames[] = {{"inputSchema", "inputSchema"}, {"outputSchema", "outputSchema"}};
     static storage::Layout Table();
-    // What each save writes anew. It may have passed to another author since it was read.
-    static constexpr std::string_view kChanging[] = {"md5",          "name",         "enabled",   "agentEnabled",
-                                                     "inputSchema",  "outputSchema", "storeInDb", "desc",
-                                                     "triggerApp",   "triggerToken", "executeIp", "startAppInstId",
-                                                     "endAppInstId", "engine",       "apps",      "isAiCreated"};
+    // What a save leaves as it is. It may have passed to another author since it was read.
+    static constexpr std::string_view kStaying[] = {"currentVersion", "project", "user", "publishStatus"};
 };
 BOOST_DESCRIBE_STRUCT(Workflow, (),
                       (id, md5, currentVersion, name, project, user, enabled, agentEnabled, inputSchema, outputSchema,

@@ -22,9 +22,8 @@ struct Credential {
     base::Time updateAt;
 
     static storage::Layout Table();
-    // What each save writes anew.
-    static constexpr std::string_view kChanging[] = {"name",     "desc",   "user",      "template_",
-                                                     "default_", "others", "parameters"};
+    // What a save leaves as it is.
+    static constexpr std::string_view kStaying[] = {"project"};
 };
 BOOST_DESCRIBE_STRUCT(Credential, (),
                       (id, name, desc, project, user, template_, default_, others, parameters, createAt, updateAt))

@@ -38,6 +38,8 @@ struct Menu {
     bool isVisible = true;
 
     static storage::Layout Table();
+    // What a save leaves as it is.
+    static constexpr std::string_view kStaying[] = {"key", "isVisible"};
 };
 BOOST_DESCRIBE_STRUCT(Menu, (), (id, key, name, parentKey, routePath, icon, sortOrder, isVisible))
 

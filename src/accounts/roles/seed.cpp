@@ -155,9 +155,7 @@ void Settle(storage::Connection& connection, Difference difference) {
     for (Role& role : difference.roles) connection.Insert(role);
     for (Menu& menu : difference.menus) {
         if (menu.id == 0) connection.Insert(menu);
-        else
-            connection.Update<Menu>("name=?, parent_key=?, route_path=?, icon=?, sort_order=? where id=?", menu.name,
-                                    menu.parentKey, menu.routePath, menu.icon, menu.sortOrder, menu.id);
+        else connection.Save(menu, "where id=?", menu.id);
     }
     for (const std::string& key : difference.oldMenus) {
         connection.Delete<RoleMenu>("where menu_key=?", key);

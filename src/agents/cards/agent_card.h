@@ -37,23 +37,8 @@ struct AgentCard {
     base::Time updateAt;
 
     static storage::Layout Table();
-    // What each save writes anew.
-    static constexpr std::string_view kChanging[] = {"name",
-                                                     "description",
-                                                     "systemPrompt",
-                                                     "workDir",
-                                                     "avatar",
-                                                     "mcpTools",
-                                                     "knowledges",
-                                                     "builtinTools",
-                                                     "skills",
-                                                     "subAgents",
-                                                     "enableThinking",
-                                                     "compactionEnabled",
-                                                     "compactionMaxTokens",
-                                                     "compactionReserveTokens",
-                                                     "compactionKeepRecentTokens",
-                                                     "parentAgentUid"};
+    // What a save leaves as it is.
+    static constexpr std::string_view kStaying[] = {"uid", "userId", "projectId", "isDefault", "sortOrder"};
 };
 BOOST_DESCRIBE_STRUCT(AgentCard, (),
                       (id, uid, userId, projectId, name, description, systemPrompt, workDir, avatar, mcpTools,

@@ -44,10 +44,10 @@ struct AgentScheduledTask {
     base::Time updateAt;
 
     static storage::Layout Table();
-    // What a person's save writes anew.
-    static constexpr std::string_view kChanging[] = {
-        "name",     "description", "taskPrompt", "scheduleType", "runAt", "intervalSeconds", "dayTime",
-        "weekdays", "monthDays",   "startAt",    "endAt",        "lang",  "agentUid",        "nextRunAt"};
+    // What a person's save leaves as it is.
+    static constexpr std::string_view kStaying[] = {"uid",      "project",   "userId",         "enabled",
+                                                    "anchorAt", "lastRunAt", "lastStatus",     "lastError",
+                                                    "lastText", "runCount",  "lastSessionUid", "folderUid"};
 };
 BOOST_DESCRIBE_STRUCT(AgentScheduledTask, (),
                       (id, uid, project, userId, name, description, taskPrompt, enabled, scheduleType, runAt,

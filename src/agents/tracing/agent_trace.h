@@ -50,10 +50,11 @@ struct AgentTrace {
     std::string tools;
 
     static storage::Layout Table();
-    // What its end writes.
-    static constexpr std::string_view kChanging[] = {
-        "status",       "stopReason",       "error",        "turns",      "llmCalls",   "toolCalls", "compactions",
-        "promptTokens", "completionTokens", "cachedTokens", "finishedAt", "durationMs", "tools"};
+    // What its end leaves as it was when it began.
+    static constexpr std::string_view kStaying[] = {
+        "uid",    "sessionId",  "source",       "sourceUid",    "agentUid", "agentName",
+        "prompt", "workflowId", "workflowName", "executionUid", "nodeKey",  "nodeName",
+        "user",   "project",    "product",      "model",        "startedAt"};
 };
 BOOST_DESCRIBE_STRUCT(AgentTrace, (),
                       (id, uid, sessionId, source, sourceUid, agentUid, agentName, prompt, workflowId, workflowName,
@@ -86,9 +87,9 @@ struct AgentTraceSpan {
     std::string meta;
 
     static storage::Layout Table();
-    // What its end writes.
-    static constexpr std::string_view kChanging[] = {"status",     "result",   "error",     "finishedAt",
-                                                     "durationMs", "tokensIn", "tokensOut", "meta"};
+    // What its end leaves as it was when it began.
+    static constexpr std::string_view kStaying[] = {"uid",  "traceUid",    "parentUid", "seq",     "turn", "type",
+                                                    "name", "displayName", "callId",    "toolKey", "args", "startedAt"};
 };
 BOOST_DESCRIBE_STRUCT(AgentTraceSpan, (),
                       (id, uid, traceUid, parentUid, seq, turn, type, name, displayName, status, callId, toolKey, args,

@@ -1,6 +1,7 @@
 #include "agents/tracing/trace_end.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/json/json.h"
 
@@ -21,18 +22,17 @@ std::string ToolsOf(storage::Connection& connection, const std::string& uid) {
 
 }  // namespace
 
-void EndTrace(storage::Connection& connection, const std::string& uid, const AgentTrace& end) {
+void EndTrace(storage::Connection& connection, AgentTrace ended) {
     connection.Update<AgentTraceSpan>(
         "status='error', error='unclosed', meta='{\"unclosed\":true}', finished_at=? "
         "where trace_uid=? and status='running'",
-        end.finishedAt, uid);
-    AgentTrace ended = end;
-    ended.tools = ToolsOf(connection, uid);
-    connection.Save(ended, "where uid=?", uid);
+        ended.finishedAt, ended.uid);
+    ended.tools = ToolsOf(connection, ended.uid);
+    connection.Save(ended, "where uid=?", ended.uid);
 }
 
 void EndInterruptedTrace(storage::Connection& connection, const AgentTrace& trace) {
-    AgentTrace end;
+    AgentTrace end = trace;
     end.status = AgentTrace::kError;
     end.stopReason = "interrupted";
     end.error = "the server ended while the agent was at work";
@@ -53,7 +53,7 @@ void EndInterruptedTrace(storage::Connection& connection, const AgentTrace& trac
         end.completionTokens += rows->Integer(3);
     }
     end.durationMs = (end.finishedAt - trace.startedAt).count();
-    EndTrace(connection, trace.uid, end);
+    EndTrace(connection, std::move(end));
 }
 
 }  // namespace agents

@@ -7,9 +7,8 @@
 
 namespace agents {
 
-// Ends a running trace in the way that `end` says: from its status to its duration. Its open spans are marked as
-// "unclosed".
-void EndTrace(storage::Connection& connection, const std::string& uid, const AgentTrace& end);
+// Stores how a running trace has ended. Its open spans are marked as "unclosed".
+void EndTrace(storage::Connection& connection, AgentTrace ended);
 
 // The same for a trace whose process was killed: what it had done until then follows from its spans.
 void EndInterruptedTrace(storage::Connection& connection, const AgentTrace& trace);

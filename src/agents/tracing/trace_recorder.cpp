@@ -180,7 +180,7 @@ TraceRecorder::Spent TraceRecorder::TotalSpent() const {
 }
 
 void TraceRecorder::Finish(const RunResult& result) {
-    AgentTrace finished;
+    AgentTrace finished = trace_;
     finished.status = result.stopReason == stop_reason::kError     ? AgentTrace::kError
                       : result.stopReason == stop_reason::kStopped ? stop_reason::kStopped
                                                                    : AgentTrace::kDone;
@@ -198,7 +198,7 @@ void TraceRecorder::Finish(const RunResult& result) {
 }
 
 void TraceRecorder::Abort(const std::string& error) {
-    AgentTrace finished;
+    AgentTrace finished = trace_;
     finished.status = AgentTrace::kError;
     finished.stopReason = "config_error";
     finished.error = error;
@@ -208,8 +208,8 @@ void TraceRecorder::Abort(const std::string& error) {
 void TraceRecorder::Close(AgentTrace finished) {
     finished.finishedAt = base::Now();
     finished.durationMs = (finished.finishedAt - trace_.startedAt).count();
-    writer_.AddSurely([uid = trace_.uid, finished = std::move(finished), held = std::exchange(lock_, nullptr)](
-                          storage::Connection& connection) { EndTrace(connection, uid, finished); });
+    writer_.AddSurely([finished = std::move(finished), held = std::exchange(lock_, nullptr)](
+                          storage::Connection& connection) { EndTrace(connection, finished); });
 }
 
 }  // namespace agents

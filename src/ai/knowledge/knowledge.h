@@ -34,10 +34,8 @@ struct Knowledge {
     base::Time updateAt;
 
     static storage::Layout Table();
-    // What each reading of its document writes anew.
-    static constexpr std::string_view kChanging[] = {
-        "filename", "collectionName", "fileId",   "filePath", "sep",       "chunkSize", "chunkOverlap",
-        "topK",     "scoreThreshold", "dbServer", "db",       "llmServer", "llmModel",  "llmCredId"};
+    // What a new reading of its document leaves as it is.
+    static constexpr std::string_view kStaying[] = {"user", "project", "name", "desc"};
 };
 BOOST_DESCRIBE_STRUCT(Knowledge, (),
                       (id, user, project, name, desc, filename, collectionName, fileId, filePath, sep, chunkSize,

@@ -20,8 +20,8 @@ struct LLMProvider {
     base::Time updateAt;  // the newest row names the project's provider
 
     static storage::Layout Table();
-    // What each save writes anew.
-    static constexpr std::string_view kChanging[] = {"defaultModel", "visionModel", "fastModel", "maxOutputTokens"};
+    // What a save leaves as it is.
+    static constexpr std::string_view kStaying[] = {"project", "provider"};
 };
 BOOST_DESCRIBE_STRUCT(LLMProvider, (),
                       (id, project, provider, defaultModel, visionModel, fastModel, maxOutputTokens, createAt,

@@ -22,10 +22,8 @@ struct WebSearchSetting {
     base::Time updateAt;
 
     static storage::Layout Table();
-    // What each save writes anew.
-    static constexpr std::string_view kChanging[] = {"provider",        "yuanbaoApiKey",  "deepseekApiKey",
-                                                     "fallbackBrowser", "yuanbaoOptions", "deepseekOptions",
-                                                     "browserOptions"};
+    // What a save leaves as it is.
+    static constexpr std::string_view kStaying[] = {"project"};
 };
 BOOST_DESCRIBE_STRUCT(WebSearchSetting, (),
                       (id, project, provider, yuanbaoApiKey, deepseekApiKey, fallbackBrowser, yuanbaoOptions,

@@ -61,7 +61,7 @@ template <class T>
 concept Record = boost::describe::has_describe_members<T>::value && !std::is_union_v<T>;
 
 template <Record T, class Visitor>
-void ForEachMember(Visitor&& visitor) {
+constexpr void ForEachMember(Visitor&& visitor) {
     boost::mp11::mp_for_each<
         boost::describe::describe_members<T, boost::describe::mod_public | boost::describe::mod_inherited>>(visitor);
 }

@@ -58,11 +58,8 @@ struct AlertSetting : AlertOptions {
     base::Time updateAt;
 
     static storage::Layout Table();
-    // What each save writes anew.
-    static constexpr std::string_view kChanging[] = {"wecomEnabled",    "wecomWebhook",        "dingtalkEnabled",
-                                                     "dingtalkWebhook", "dingtalkSecret",      "feishuEnabled",
-                                                     "feishuWebhook",   "telegramEnabled",     "telegramBotToken",
-                                                     "telegramChatId",  "eventExecutionError", "eventWorkflowDisabled"};
+    // What a save leaves as it is.
+    static constexpr std::string_view kStaying[] = {"project"};
 };
 BOOST_DESCRIBE_STRUCT(AlertSetting, (AlertOptions), (id, project, createAt, updateAt))
 

@@ -38,9 +38,11 @@ struct AppInst {
     base::Time updateAt;
 
     static storage::Layout Table();
-    // What each save writes anew.
-    static constexpr std::string_view kChanging[] = {"apps",      "status",      "state",    "tries",        "deadline",
-                                                     "executeIp", "triggerData", "answered", "triggerToken", "cost"};
+    // What stays as the first save has written it.
+    static constexpr std::string_view kStaying[] = {
+        "uid",       "index", "loopIndex", "executionUid",       "workflowId",
+        "nodeId",    "name",  "desc",      "eventGatewayInstid", "eventGatewayIndex",
+        "template_", "user",  "project"};
 };
 BOOST_DESCRIBE_STRUCT(AppInst, (),
                       (id, uid, index, loopIndex, executionUid, workflowId, nodeId, name, desc, eventGatewayInstid,

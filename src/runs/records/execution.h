@@ -43,9 +43,11 @@ struct Execution {
 
     static constexpr json::Keys kJsonKeys = json::Keys::Capital;
     static storage::Layout Table();
-    // What each save writes anew; the rest stays as the first one has written it.
-    static constexpr std::string_view kChanging[] = {"status",         "startAt", "endAt",
-                                                     "workflowOutput", "error",   "executeIp"};
+    // What stays as the first save has written it.
+    static constexpr std::string_view kStaying[] = {
+        "workflowId", "uid",         "pUid",       "firstUid",       "name",         "mode",      "project", "user",
+        "executor",   "triggerData", "triggerApp", "startAppInstId", "endAppInstId", "engine",    "apps",    "pNodeId",
+        "pNodeName",  "agentDepth",  "byStranger", "ipCountry",      "ipProvince",   "searchText"};
 };
 BOOST_DESCRIBE_STRUCT(Execution, (),
                       (id, workflowId, uid, pUid, firstUid, name, mode, project, user, executor, status, executeIp,

@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <algorithm>
-
 #include "runs/schema.h"
 #include "storage/test_database.h"
 
@@ -43,19 +41,10 @@ TEST(ExecutionRows, AnUpdateWritesWhatChangesAndTheFirstSearchText) {
         run.searchText.clear();
         connection.Insert(run);
     });
-    // In the order of the record.
-    const auto changing = [](std::string_view also) {
-        std::string names;
-        json::ForEachMember<Execution>([&](auto member) {
-            const std::string_view name = member.name;
-            if (name == also || std::ranges::find(Execution::kChanging, name) != std::end(Execution::kChanging))
-                names += (names.empty() ? "" : " ") + json::KeyOf<Execution>(name);
-        });
-        return names;
-    };
-    EXPECT_EQ(update("second", ""), changing(""));
-    EXPECT_EQ(update("third", "third"), changing("searchText"));
-    EXPECT_EQ(update("fourth", "fourth"), changing("")) << "the index may have the first text";
+    EXPECT_EQ(update("second", ""), "Status ExecuteIp WorkflowOutput StartAt EndAt Error");
+    EXPECT_EQ(update("third", "third"), "Status ExecuteIp WorkflowOutput StartAt EndAt SearchText Error");
+    EXPECT_EQ(update("fourth", "fourth"), "Status ExecuteIp WorkflowOutput StartAt EndAt Error")
+        << "the index may have the first text";
 }
 
 TEST(ExecutionRows, ARunFromAClockThatWasAheadHidesNoOlderOnes) {

@@ -43,9 +43,8 @@ struct MCPTool {
     base::Time updateAt;
 
     static storage::Layout Table();
-    // What each save writes anew.
-    static constexpr std::string_view kChanging[] = {"appinstid", "triggerToken", "serverName",
-                                                     "desc",      "isAuto",       "inputSchema"};
+    // What a save leaves as it is.
+    static constexpr std::string_view kStaying[] = {"project", "workflowId", "name"};
 };
 BOOST_DESCRIBE_STRUCT(MCPTool, (),
                       (id, project, workflowId, appinstid, triggerToken, serverName, name, desc, isAuto, inputSchema,

@@ -43,11 +43,8 @@ struct CustomApp {
 
     static constexpr json::Keys kJsonKeys = json::Keys::Snake;
     static storage::Layout Table();
-    // What each save writes anew.
-    static constexpr std::string_view kChanging[] = {"name",         "description",      "icon",
-                                                     "category",     "version",          "code",
-                                                     "lang",         "parametersSchema", "parametersDefault",
-                                                     "outputSchema", "isPublic",         "docUrl"};
+    // What a save leaves as it is.
+    static constexpr std::string_view kStaying[] = {"uid", "author", "project", "user", "status", "inheritedFrom"};
 };
 BOOST_DESCRIBE_STRUCT(CustomApp, (),
                       (id, uid, name, description, icon, category, version, author, project, user, code, lang,
