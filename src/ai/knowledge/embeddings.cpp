@@ -1,6 +1,6 @@
 #include "ai/knowledge/embeddings.h"
 
-#include <fmt/format.h>
+#include <fmt/ranges.h>
 
 #include <algorithm>
 #include <atomic>
@@ -25,16 +25,6 @@ using Texts = std::span<const std::string>;
 constexpr std::size_t kMaxParallel = 4;
 constexpr int kMaxTries = 3;
 constexpr auto kTimeout = 120s;
-
-struct ProviderModel {
-    std::string_view provider;
-    std::string_view name;
-};
-constexpr ProviderModel kModels[] = {
-    {"openai", "text-embedding-3-small"}, {"qwen", "text-embedding-v4"}, {"glm", "embedding-3"}};
-
-// How many texts a provider takes at once.
-std::size_t BatchOf(const EmbeddingModel& model) { return model.provider == "qwen" ? 10 : 64; }
 
 struct Embedding {
     std::int64_t index = 0;
@@ -121,21 +111,27 @@ std::vector<std::vector<float>> Ask(http::Client& client, const EmbeddingModel& 
 }  // namespace
 
 EmbeddingModel Embeddings::ModelOf(const std::string& provider, const std::string& api_key) const {
-    const auto found = std::ranges::find(kModels, provider, &ProviderModel::provider);
-    if (found == std::end(kModels))
-        base::ThrowInternal(
-            fmt::format("{} has no model for knowledge bases: choose a credential for OpenAI, Qwen or GLM", provider));
-    return {provider, std::string(found->name), flag_.modelApiUrls.at(provider), api_key};
+    const Provider* const found = FindProvider(provider);
+    if (!found || found->embeddingModel.empty()) {
+        std::vector<std::string> able;
+        for (const std::string& key : EmbeddingProviders()) able.push_back(FindProvider(key)->name);
+        base::ThrowInternal(fmt::format("{} has no model for knowledge bases: choose a credential for {} or {}",
+                                        provider, fmt::join(able.begin(), able.end() - 1, ", "), able.back()));
+    }
+    return {.provider = provider,
+            .name = found->embeddingModel,
+            .url = flag_.modelApiUrls.at(provider),
+            .apiKey = api_key,
+            .batch = static_cast<std::size_t>(found->embeddingBatch)};
 }
 
 EmbeddingModel Embeddings::OllamaModel(std::string server_url) {
     while (server_url.ends_with('/')) server_url.pop_back();
-    return {"ollama", "nomic-embed-text:latest", std::move(server_url)};
+    return {.provider = "ollama", .name = "nomic-embed-text:latest", .url = std::move(server_url)};
 }
 
 Vectors Embeddings::Embed(const EmbeddingModel& model, const std::vector<std::string>& texts,
                           const std::stop_token& stop) {
-    const std::size_t batch = BatchOf(model);
     std::vector<std::vector<float>> rows(texts.size());
     std::atomic<std::size_t> next = 0;
     std::mutex mutex;
@@ -145,8 +141,9 @@ Vectors Embeddings::Embed(const EmbeddingModel& model, const std::vector<std::st
     const std::stop_callback stopped(stop, [&] { failed.request_stop(); });
     const auto work = [&] {
         try {
-            for (std::size_t begin = 0; !failed.stop_requested() && (begin = next.fetch_add(batch)) < texts.size();) {
-                const Texts some = Texts(texts).subspan(begin, std::min(batch, texts.size() - begin));
+            for (std::size_t begin = 0;
+                 !failed.stop_requested() && (begin = next.fetch_add(model.batch)) < texts.size();) {
+                const Texts some = Texts(texts).subspan(begin, std::min(model.batch, texts.size() - begin));
                 std::ranges::move(Ask(client_, model, some, failed.get_token()),
                                   rows.begin() + static_cast<std::ptrdiff_t>(begin));
             }
@@ -158,7 +155,7 @@ Vectors Embeddings::Embed(const EmbeddingModel& model, const std::vector<std::st
     };
     {
         std::vector<std::jthread> threads;
-        for (std::size_t at = 1; at < std::min(kMaxParallel, (texts.size() + batch - 1) / batch); ++at)
+        for (std::size_t at = 1; at < std::min(kMaxParallel, (texts.size() + model.batch - 1) / model.batch); ++at)
             threads.emplace_back(work);
         work();
     }

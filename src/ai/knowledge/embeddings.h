@@ -21,6 +21,7 @@ struct EmbeddingModel {
     std::string name;
     std::string url;
     std::string apiKey = {};
+    std::size_t batch = 64;  // how many texts it takes at once
 };
 
 class Embeddings {

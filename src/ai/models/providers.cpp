@@ -19,6 +19,13 @@ const Provider* FindProvider(std::string_view key) {
     return found == Providers().end() ? nullptr : &*found;
 }
 
+std::vector<std::string> EmbeddingProviders() {
+    std::vector<std::string> keys;
+    for (const Provider& provider : Providers())
+        if (!provider.embeddingModel.empty()) keys.push_back(provider.key);
+    return keys;
+}
+
 bool TakesImages(std::string_view provider, std::string_view model) {
     const Provider* const known = FindProvider(provider);
     return !known || std::ranges::find(known->textOnly, model) == known->textOnly.end();

@@ -22,6 +22,8 @@ struct Provider {
     std::string fastModel;              // empty: the default one
     std::string visionModel;            // the same
     std::vector<std::string> textOnly;  // the models that are known to take no images
+    std::string embeddingModel;         // for knowledge bases; empty: it has none
+    int embeddingBatch = 64;            // how many texts that takes at once
 
     // What its requests hold beyond the protocol's own members.
     json::Object always;
@@ -35,12 +37,15 @@ struct Provider {
 };
 BOOST_DESCRIBE_STRUCT(Provider, (),
                       (key, name, protocol, setting, url, needsKey, defaultModel, fastModel, visionModel, textOnly,
-                       always, thinkingOn, thinkingOff, alwaysThinking, thinksWithTools, demandsReasoning,
-                       takesTemperature, maxTokensKey))
+                       embeddingModel, embeddingBatch, always, thinkingOn, thinkingOff, alwaysThinking, thinksWithTools,
+                       demandsReasoning, takesTemperature, maxTokensKey))
 
 const std::vector<Provider>& Providers();
 // nullptr for an unknown one.
 const Provider* FindProvider(std::string_view key);
+
+// The keys of those with a model for knowledge bases.
+std::vector<std::string> EmbeddingProviders();
 
 // Whether a model takes images. Unknown ones count as able.
 bool TakesImages(std::string_view provider, std::string_view model);

@@ -9,6 +9,7 @@ export interface Provider {
   fastModel?: string;
   visionModel?: string;
   needsKey?: boolean;
+  embeddingModel?: string;
 }
 
 export const providers: Provider[] = list;
