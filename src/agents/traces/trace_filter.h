@@ -30,6 +30,10 @@ struct AgentTraceFilter {
     std::int64_t Size(std::int64_t max) const { return size >= 1 && size <= max ? size : 20; }
     std::int64_t Offset(std::int64_t max) const { return page > 1 ? (page - 1) * Size(max) : 0; }
 };
+// These come from a request as they stand.
+BOOST_DESCRIBE_STRUCT(AgentTraceFilter, (),
+                      (agentUid, sessionId, source, workflowId, executionUid, nodeKey, status, keyword, toolKey, page,
+                       size))
 
 // The conditions on the table of traces, for lists and figures alike. They leave out traces of deleted conversations,
 // unless the caller has seen to that.

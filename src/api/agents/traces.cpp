@@ -15,24 +15,13 @@ namespace {
 using agents::AgentTrace;
 using agents::AgentTraceSpan;
 
-struct TraceList {
-    std::string agentUid;
-    std::string sessionId;
-    std::string source;
-    std::int64_t workflowId = 0;
-    std::string executionUid;
-    std::string nodeKey;
-    std::string status;
-    std::string keyword;
-    std::string toolKey;
-    std::string startFrom;
-    std::string startTo;
-    std::int64_t page = 1;
-    std::int64_t size = 20;
+struct TraceList : agents::AgentTraceFilter {
+    std::string from;
+    std::string to;
+
+    static constexpr json::KeyName kJsonNames[] = {{"from", "startFrom"}, {"to", "startTo"}};
 };
-BOOST_DESCRIBE_STRUCT(TraceList, (),
-                      (agentUid, sessionId, source, workflowId, executionUid, nodeKey, status, keyword, toolKey,
-                       startFrom, startTo, page, size))
+BOOST_DESCRIBE_STRUCT(TraceList, (agents::AgentTraceFilter), (from, to))
 
 struct TraceId {
     std::string traceUid;
@@ -87,21 +76,12 @@ base::Time TraceTime(std::string_view given) {
 std::string WordsOf(const Caller& caller) { return caller.MayWrite() ? "" : caller.user; }
 
 agents::AgentTraceFilter FilterOf(const Caller& caller, const TraceList& request) {
-    return {.project = caller.project,
-            .agentUid = request.agentUid,
-            .sessionId = request.sessionId,
-            .source = request.source,
-            .workflowId = request.workflowId,
-            .executionUid = request.executionUid,
-            .nodeKey = request.nodeKey,
-            .status = request.status,
-            .keyword = request.keyword,
-            .promptsOf = WordsOf(caller),
-            .toolKey = request.toolKey,
-            .startFrom = TraceTime(request.startFrom),
-            .startTo = TraceTime(request.startTo),
-            .page = request.page,
-            .size = request.size};
+    agents::AgentTraceFilter filter = request;
+    filter.project = caller.project;
+    filter.promptsOf = WordsOf(caller);
+    filter.startFrom = TraceTime(request.from);
+    filter.startTo = TraceTime(request.to);
+    return filter;
 }
 
 // People learn what has failed; why is for the log.
