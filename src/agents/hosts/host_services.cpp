@@ -146,4 +146,16 @@ ToolContext ContextFor(const WebChatConfig& config, const WorkPlace& place, cons
     return context;
 }
 
+ai::Request RequestFor(const WebChatConfig& config, const Messages& messages,
+                       const std::vector<ai::ToolSchema>& tools) {
+    return {.project = config.project,
+            .provider = config.product,
+            .model = config.model,
+            .apiKey = config.apiKey,
+            .messages = messages,
+            .tools = tools,
+            .temperature = config.temperature,
+            .thinking = config.enableThinking};
+}
+
 }  // namespace agents

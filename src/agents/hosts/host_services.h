@@ -55,5 +55,7 @@ RunResult RunAgent(const HostServices& services, const WebChatConfig& config, Ag
 
 // What the tools of a run are told.
 ToolContext ContextFor(const WebChatConfig& config, const WorkPlace& place, const std::stop_token& stop);
+// What its model is asked.
+ai::Request RequestFor(const WebChatConfig& config, const Messages& messages, const std::vector<ai::ToolSchema>& tools);
 
 }  // namespace agents

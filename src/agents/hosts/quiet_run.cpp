@@ -41,15 +41,9 @@ LLMCaller QuietCaller(const HostServices& services, const WebChatConfig& config,
                 std::string draft;
                 StreamSanitizer visible([&](std::string_view text) { on_draft(draft += text); },
                                         services.tools.Names());
-                ai::Request request{.project = config.project,
-                                    .provider = config.product,
-                                    .model = config.model,
-                                    .apiKey = config.apiKey,
-                                    .messages = messages,
-                                    .tools = tools,
-                                    .temperature = config.temperature,
-                                    .thinking = thinking,
-                                    .stop = stop};
+                ai::Request request = RequestFor(config, messages, tools);
+                request.thinking = thinking;
+                request.stop = stop;
                 if (on_draft) request.onText = [&](std::string_view text) { visible.Write(text); };
                 ai::Completion answer = services.completions.Complete(request);
                 TakeEndOfSession(answer, tools);

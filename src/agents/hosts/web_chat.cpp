@@ -89,15 +89,8 @@ private:
             has_streamed = true;
             transcript_.AddContent(text);
         });
-        ai::Request request{.project = config_.project,
-                            .provider = config_.product,
-                            .model = config_.model,
-                            .apiKey = config_.apiKey,
-                            .messages = messages,
-                            .tools = tools,
-                            .temperature = config_.temperature,
-                            .thinking = config_.enableThinking,
-                            .stop = session_.Stop()};
+        ai::Request request = RequestFor(config_, messages, tools);
+        request.stop = session_.Stop();
         request.onText = [&](std::string_view text) {
             note_first();
             sanitizer.Write(text);
