@@ -120,6 +120,11 @@ test("what holds no text is no success, and workbooks and old texts can be read"
   for (const [path, content, expected] of [
     ["orders.xlsx", Buffer.from(await workbook.xlsx.writeBuffer()), /^Orders\nCustomer\tTotal\nAda\t40$/],
     ["western.csv", Buffer.from("Köln;Straße", "latin1"), /^Köln;Straße$/],
+    [
+      "french.csv",
+      Buffer.from("Père", "latin1"),
+      /^Père\n\n\[.* read as windows-1252, but may be in windows-1250\.\]$/,
+    ],
     ["photo.txt", Buffer.from("\x89PNG\r\n\x1a\n\0\0", "latin1"), /^this is a picture.* can be sent in the chat$/],
     ["old.xls", Buffer.from("\xd0\xcf\x11\xe0\0\0", "latin1"), /^this is no text file/],
     ["scan.pdf", blank, /^the PDF holds no text\. It may be a scan/],

@@ -8,6 +8,7 @@
 #include "base/error.h"
 #include "base/files/image.h"
 #include "base/text/encoding.h"
+#include "base/text/old_encodings.h"
 #include "base/text/utf8.h"
 #include "base/text/values.h"
 
@@ -51,13 +52,23 @@ std::string ReadPacked(ai::DocumentReader& documents, const fs::path& path, cons
     return Explained("can't read the file: ", [&] { return documents.Read(path.filename(), content, stop); });
 }
 
-std::string ReadText(std::string content) {
+std::string ReadText(const std::string& content) {
     if (base::IsImageFile(content))
         base::ThrowInternal("this is a picture, of which read shows nothing: a picture can be sent in the chat");
     const bool is_wide = content.starts_with("\xFF\xFE") || content.starts_with("\xFE\xFF");  // in UTF-16
     if (!is_wide && content.find('\0') != content.npos)
         base::ThrowInternal("this is no text file: use a command that knows its format");
-    return base::IsUtf8(content) ? std::move(content) : base::DecodeText(content);
+    return base::IsUtf8(content) ? content : base::DecodeText(content);
+}
+
+// An agent can find out by itself which reading is right, once it knows that there are others.
+std::string NoteOnEncoding(const std::string& content) {
+    const std::vector<base::Reading> guesses = base::GuessesFor(content);
+    std::string others;
+    for (std::size_t at = 1; at < guesses.size(); ++at) others += (at > 1 ? " or " : "") + guesses[at].encoding;
+    if (others.empty()) return {};
+    return fmt::format("\n\n[The file doesn't name its encoding. It is read as {}, but may be in {}.]",
+                       guesses[0].encoding, others);
 }
 
 // The lines from `offset` on, the first of which is 1, and at most `limit`. Without either, the whole text.
@@ -83,9 +94,9 @@ ToolResult Read(ai::DocumentReader& documents, const ToolContext& context, const
         if (extension == ".pdf") return ReadPDF(documents, path, *content, context.stop);
         if (extension == ".docx") return ReadDOCX(documents, path, *content, context.stop);
         const bool is_packed = content->starts_with("PK\x03\x04");
-        std::string text =
-            is_packed ? ReadPacked(documents, path, *content, context.stop) : ReadText(*std::move(content));
-        return Window(std::move(text), IntArg(call, "offset"), IntArg(call, "limit"));
+        std::string text = is_packed ? ReadPacked(documents, path, *content, context.stop) : ReadText(*content);
+        text = Window(std::move(text), IntArg(call, "offset"), IntArg(call, "limit"));
+        return is_packed ? text : text + NoteOnEncoding(*content);
     });
 }
 

@@ -44,6 +44,8 @@ bool IsMostlyUtf8(std::string_view text) {
     return valid >= invalid * kValidForEachInvalid;
 }
 
+bool IsInUtf8(std::string_view text) { return text.starts_with(kUtf8Mark) || IsUtf8(text) || IsMostlyUtf8(text); }
+
 // Its own mark is more certain than the name, and what is named UTF-8 often isn't.
 std::string DecodeAs(std::string_view bytes, const std::string& name) {
     const bool has_mark = bytes.starts_with(kUtf8Mark) || IsMarkedUtf16(bytes);
@@ -86,8 +88,14 @@ std::optional<std::string> Decode(std::string_view bytes, const std::string& enc
 
 std::string EncodingOf(std::string_view bytes) {
     if (IsMarkedUtf16(bytes)) return "utf-16";
-    if (bytes.starts_with(kUtf8Mark) || IsUtf8(bytes) || IsMostlyUtf8(bytes)) return "utf-8";
-    return LikelyReadings(bytes, OldEncodings::Windows).front().encoding;
+    return IsInUtf8(bytes) ? "utf-8" : LikelyReadings(bytes, OldEncodings::Windows).front().encoding;
+}
+
+std::vector<Reading> GuessesFor(std::string_view bytes) {
+    if (IsMarkedUtf16(bytes) || IsInUtf8(bytes)) return {};
+    std::vector<Reading> readings = LikelyReadings(bytes, OldEncodings::Windows);
+    if (readings.size() == 1) readings.clear();
+    return readings;
 }
 
 std::string EncodingNamedIn(std::string_view content_type) {
