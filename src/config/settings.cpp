@@ -9,6 +9,7 @@
 #include "base/embedded.h"
 #include "base/json/json.h"
 #include "base/network/addresses.h"
+#include "base/text/booleans.h"
 #include "base/text/values.h"
 #include "config/ini.h"
 
@@ -130,11 +131,11 @@ std::string SettingsFile::Get(std::string_view run_mode, std::string_view key) c
 }
 
 std::optional<bool> ReadSwitch(std::string_view text) {
-    for (const auto yes : {"1", "t", "T", "true", "TRUE", "True", "y", "Y", "yes", "YES", "Yes", "on", "ON", "On"})
+    for (const auto yes : {"y", "Y", "yes", "YES", "Yes", "on", "ON", "On"})
         if (text == yes) return true;
-    for (const auto no : {"0", "f", "F", "false", "FALSE", "False", "n", "N", "no", "NO", "No", "off", "OFF", "Off"})
+    for (const auto no : {"n", "N", "no", "NO", "No", "off", "OFF", "Off"})
         if (text == no) return false;
-    return std::nullopt;
+    return base::ReadBoolean(text);
 }
 
 std::map<std::string, std::string> ChatUrls() {

@@ -11,6 +11,7 @@
 #include <string>
 
 #include "base/error.h"
+#include "base/text/booleans.h"
 #include "chat/commands/words.h"
 
 namespace chat {
@@ -80,21 +81,6 @@ double ReadFloat(std::string_view text) {
     return is_negative ? -number : number;
 }
 
-bool ReadBoolean(std::string_view text) {
-    for (const std::string_view word : {"1", "t", "T", "TRUE", "true", "True"})
-        if (text == word) return true;
-    for (const std::string_view word : {"0", "f", "F", "FALSE", "false", "False"})
-        if (text == word) return false;
-    Refuse(std::string(kParseError));
-}
-
-bool IsBoolean(std::string_view text) try {
-    ReadBoolean(text);
-    return true;
-} catch (const base::Error&) {
-    return false;
-}
-
 bool IsFlag(const Argument& word) { return word.text.size() > 1 && word.text.front() == '-'; }
 
 // A flag as it is written: -n, --n or -n=2.
@@ -114,7 +100,7 @@ Written ReadFlag(std::string_view word) {
 std::optional<std::string> TakeValue(const ChatBotParameter& flag, std::optional<std::string> given,
                                      const std::vector<Argument>& words, std::size_t& at) {
     const auto has_next = [&] { return at + 1 < words.size(); };
-    const bool takes_next = !given && has_next() && (flag.type != "Boolean" || IsBoolean(words[at + 1].text));
+    const bool takes_next = !given && has_next() && (flag.type != "Boolean" || base::ReadBoolean(words[at + 1].text));
     if (takes_next) given = words[++at].text;
     // Few people think of quotes.
     if (given && flag.type == "String" && !words[at].isQuoted)
@@ -142,7 +128,10 @@ json::Value ReadParameter(std::string_view type, std::string_view text) {
     if (type == "String") return json::Value(text);
     if (type == "Integer") return ReadInteger(text);
     if (type == "Float") return ReadFloat(text);
-    if (type == "Boolean") return ReadBoolean(text);
+    if (type == "Boolean") {
+        if (const auto value = base::ReadBoolean(text)) return *value;
+        Refuse(std::string(kParseError));
+    }
     Refuse(fmt::format("Invalid cmd parameter type:{}", type));
 }
 

@@ -5,6 +5,7 @@
 #include <compare>
 #include <limits>
 
+#include "base/text/booleans.h"
 #include "base/text/values.h"
 #include "base/time.h"
 #include "engine/date_time.h"
@@ -73,20 +74,11 @@ std::optional<bool> CompareTexts(std::string_view text1, std::string_view operat
     return std::nullopt;
 }
 
-// Nothing at all is "no", as in the filters of data tables: a cell that was never set is an empty text.
-std::optional<bool> ReadBoolean(std::string_view text) {
-    if (text.empty()) return false;
-    for (const std::string_view word : {"1", "t", "T", "TRUE", "true", "True"})
-        if (text == word) return true;
-    for (const std::string_view word : {"0", "f", "F", "FALSE", "false", "False"})
-        if (text == word) return false;
-    return std::nullopt;
-}
-
 std::optional<bool> CompareBoolean(std::string_view text, std::string_view operation, const ComparisonRules& rules) {
     if (operation != "true" && operation != "false") return std::nullopt;
-    const bool value =
-        rules.takesAnyBoolean ? base::Lower(base::Trim(text)) == "true" : Readable(ReadBoolean(text), 1, As::Boolean);
+    // Nothing at all is "no", as in the filters of data tables: a cell that was never set is an empty text.
+    const std::optional<bool> read = text.empty() ? false : base::ReadBoolean(text);
+    const bool value = rules.takesAnyBoolean ? base::Lower(base::Trim(text)) == "true" : Readable(read, 1, As::Boolean);
     return value == (operation == "true");
 }
 
