@@ -57,6 +57,8 @@ void Accounts::Start() {
                                    [this](std::stop_token) { rateLimits.RefreshRateLimiter(); });
     jobs_.Make<base::PeriodicTask>("end what former members have at work", 3s,
                                    [this](std::stop_token) { membersAtWork.CheckHere(); });
+    jobs_.Make<base::PeriodicTask>("remove files of deleted projects", 15s,
+                                   [this](std::stop_token) { dataOwners.ForgetHere(); });
     if (!flag_.HasSchedulingRole()) return;
     jobs_.Make<state::Duty>(*state_.locks, "UpdateFileAndSnippetInfoMng", 30s,
                             [this](std::stop_token stop) { usage.UpdateFileAndSnippetInfoMng(stop); });

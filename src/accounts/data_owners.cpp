@@ -1,5 +1,6 @@
 #include "accounts/data_owners.h"
 
+#include <chrono>
 #include <exception>
 
 #include "accounts/user.h"
@@ -7,6 +8,9 @@
 
 namespace accounts {
 namespace {
+
+// What was at work in a project when it was deleted may still write what it has done until then.
+constexpr std::chrono::minutes kLastWrites{1};
 
 void Try(const char* what, const std::function<void()>& work) {
     try {
@@ -94,6 +98,39 @@ void DataOwners::ForgetUser(const std::string& name) {
     if (IsDeleted(databases_, name))
         databases_.Main().Write(
             [&](storage::Connection& connection) { connection.Delete<DeletedUser>("where name=?", name); });
+}
+
+std::vector<DeletedProject> DataOwners::DeletedProjects() {
+    return databases_.Main().Read(
+        [](storage::Connection& connection) { return connection.Select<DeletedProject>("order by id"); });
+}
+
+void DataOwners::ForgetHere() {
+    for (const DeletedProject& project : DeletedProjects())
+        for (DataOwner* owner : owners_)
+            Try("Not all files of a deleted project are gone, trying again", [&] { owner->ForgetHere(project.uuid); });
+}
+
+void DataOwners::ForgetProjects(const std::stop_token& stop) {
+    Try("The data of deleted projects stay for now", [&] {
+        const auto projects = DeletedProjects();
+        if (!projects.empty()) PassOn();
+        for (const DeletedProject& project : projects)
+            Try("Not all data of a deleted project are gone, trying again", [&] { ForgetProject(project, stop); });
+    });
+}
+
+void DataOwners::ForgetProject(const DeletedProject& project, const std::stop_token& stop) {
+    std::exception_ptr failure;
+    for (DataOwner* owner : owners_) try {
+            if (stop.stop_requested() || !owner->ForgetProject(project.uuid, stop)) return;
+        } catch (const base::Error&) {
+            failure = std::current_exception();
+        }
+    if (failure) std::rethrow_exception(failure);
+    if (stop.stop_requested() || base::Now() - project.createAt < kLastWrites) return;
+    databases_.Main().Write(
+        [&](storage::Connection& connection) { connection.Delete<DeletedProject>("where id=?", project.id); });
 }
 
 void DataOwners::ForgetElsewhere(const std::string& project, std::span<const OldRun> runs) {

@@ -31,6 +31,11 @@ public:
     virtual void PassOn(storage::Connection& /*connection*/) {}
     // Nobody has this name now, and whoever gets it next must find nothing. May be called again.
     virtual void ForgetUser(const std::string& /*name*/) {}
+    // Nobody can open this project any more: all that it has goes, but for what others rely on, which has passed on.
+    // May be called again. False while something there has to end first: then later owners on the list wait, too.
+    virtual bool ForgetProject(const std::string& /*project*/, const std::stop_token& /*stop*/) { return true; }
+    // The same for what lies in the folder of this process alone. Each process is asked now and then.
+    virtual void ForgetHere(const std::string& /*project*/) {}
     // Before these runs are deleted: what they have left elsewhere than in their project's database, such as files.
     // Called again after a crash.
     virtual void ForgetElsewhere(const std::string& /*project*/, std::span<const OldRun> /*runs*/) {}
@@ -49,6 +54,16 @@ struct DeletedUser {
 };
 BOOST_DESCRIBE_STRUCT(DeletedUser, (), (id, name))
 
+// A project that was deleted while not all of its data are gone.
+struct DeletedProject {
+    std::int64_t id = 0;
+    std::string uuid;
+    base::Time createAt;
+
+    static storage::Layout Table();
+};
+BOOST_DESCRIBE_STRUCT(DeletedProject, (), (id, uuid, createAt))
+
 // Does the work in each of the databases. Throws an Error of one that failed, once all others are done.
 void OnEach(storage::Databases& databases, const std::function<void(storage::Database&)>& work);
 
@@ -64,6 +79,11 @@ public:
     void Follow();
     // Forgets the deleted accounts that some owner couldn't forget yet.
     void Retry();
+    // Removes what deleted projects have left. That may take minutes, so one process does it in the background, and the
+    // next call goes on with what a former one had to leave.
+    void ForgetProjects(const std::stop_token& stop);
+    // Each process does this beside it.
+    void ForgetHere();
     // Before somebody gets the name, who then finds nothing of a predecessor. Whoever stores the account keeps the lock
     // until then: else what is its own could be forgotten, too. Throws Error while something of a deleted account is
     // left.
@@ -74,8 +94,10 @@ public:
     void ForgetRuns(storage::Connection& connection, std::span<const storage::Bound> uids);
 
 private:
+    std::vector<DeletedProject> DeletedProjects();
     void PassOn();
     void ForgetUser(const std::string& name);
+    void ForgetProject(const DeletedProject& project, const std::stop_token& stop);
     state::LockHandle LockName(const std::string& name);
 
     storage::Databases& databases_;

@@ -64,5 +64,42 @@ TEST_P(DataOwnersTest, ALivingAccountIsNeverForgotten) {
     EXPECT_TRUE(notes.forgotten.empty());
 }
 
+// Has something of a deleted project.
+struct Things final : DataOwner {
+    explicit Things(std::function<bool()> forget) : forget(std::move(forget)) {}
+    bool ForgetProject(const std::string&, const std::stop_token&) override {
+        ++calls;
+        return forget();
+    }
+
+    std::function<bool()> forget;
+    int calls = 0;
+};
+
+TEST_P(DataOwnersTest, DataOfADeletedProjectGoOnceAllThatWorksThereHasEnded) {
+    bool is_open = true;
+    Things runs([&] { return !is_open; });
+    Things broken([]() -> bool { throw storage::Unavailable("away"); });
+    Things files([] { return true; });
+    for (Things* things : {&runs, &broken, &files}) accounts_->dataOwners.Add(*things);
+    accounts_->users.DeleteUser({Create("ann").id});
+    accounts_->dataOwners.ForgetProjects({});
+    EXPECT_EQ(files.calls, 0) << "a run that is still open may need them";
+
+    is_open = false;
+    accounts_->dataOwners.ForgetProjects({});
+    EXPECT_EQ(files.calls, 1) << "somebody else's outage keeps them";
+    broken.forget = [] { return true; };
+    accounts_->dataOwners.ForgetProjects({});
+    EXPECT_EQ(Rows<DeletedProject>(), 1) << "what has just ended may still write";
+    Write([](storage::Connection& connection) {
+        connection.Execute("update deleted_project set create_at=?", base::Now() - std::chrono::minutes(2));
+    });
+    accounts_->dataOwners.ForgetProjects({});
+    EXPECT_EQ(Rows<DeletedProject>(), 0);
+    accounts_->dataOwners.ForgetProjects({});
+    EXPECT_EQ(files.calls, 3);
+}
+
 }  // namespace
 }  // namespace accounts

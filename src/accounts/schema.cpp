@@ -39,6 +39,8 @@ storage::Layout DeletedUser::Table() {
     return {.table = "deleted_user", .lengths = {{"name", 100}}, .indexed = {"name"}};
 }
 
+storage::Layout DeletedProject::Table() { return {.table = "deleted_project", .lengths = {{"uuid", 64}}}; }
+
 storage::Layout Project::Table() {
     return {.table = "project",
             .lengths = {{"uuid", 64}, {"user", 100}, {"name", 1024}},
@@ -112,18 +114,19 @@ storage::Layout Message::Table() {
                     {"md5", 32},
                     {"msg_type", 255},
                     {"date", 64},
-                    {"sender", 100}},
-        .indexed = {"project"},
+                    {"sender", 100},
+                    {"execution_uid", 32}},
+        .indexed = {"project", "execution_uid"},
         .indexes = {storage::Unique("message_uniq", {"user", "md5", "date"}), {"message_status", {"user", "status"}}},
         .uniqueIds = true};
 }
 
 std::vector<storage::Table> Tables() {
     using storage::TableOf;
-    return {TableOf<User>(),          TableOf<DeletedUser>(), TableOf<Project>(),     TableOf<ProjectMember>(),
-            TableOf<RemovedMember>(), TableOf<ApiKey>(),      TableOf<Role>(),        TableOf<Menu>(),
-            TableOf<RoleMenu>(),      TableOf<EnvVariable>(), TableOf<IpRateLimit>(), TableOf<Config>(),
-            TableOf<Credential>(),    TableOf<Message>()};
+    return {TableOf<User>(),          TableOf<DeletedUser>(),   TableOf<DeletedProject>(), TableOf<Project>(),
+            TableOf<ProjectMember>(), TableOf<RemovedMember>(), TableOf<ApiKey>(),         TableOf<Role>(),
+            TableOf<Menu>(),          TableOf<RoleMenu>(),      TableOf<EnvVariable>(),    TableOf<IpRateLimit>(),
+            TableOf<Config>(),        TableOf<Credential>(),    TableOf<Message>()};
 }
 
 }  // namespace accounts

@@ -6,6 +6,7 @@
 #include "agents/sessions/agent_sessions.h"
 #include "agents/sessions/session_runs.h"
 #include "agents/tasks/scheduled_task.h"
+#include "agents/tracing/delete_traces.h"
 
 namespace agents {
 
@@ -34,6 +35,27 @@ void DeletedUsers::ForgetUser(const std::string& name) {
             "where task_uid in (select uid from agent_scheduled_task where user_id=?)", name);
         connection.Delete<AgentScheduledTask>("where user_id=?", name);
     });
+}
+
+bool DeletedUsers::ForgetProject(const std::string& project, const std::stop_token& stop) {
+    const auto list = [&](const char* sql) {
+        return databases_.Main().Read(
+            [&](storage::Connection& connection) { return connection.List<std::string>(sql, project); });
+    };
+    for (const std::string& uid : list("select uid from agent_session where project=? and status='active'")) {
+        if (stop.stop_requested()) return false;
+        runs_.AwaitEnd(uid);
+        sessions_.DeleteAgentSession(uid);
+    }
+    for (const std::string& uid : list("select uid from agent_trace where project=?")) {
+        if (stop.stop_requested()) return false;
+        databases_.Main().Write([&](storage::Connection& connection) { DeleteTrace(connection, uid); });
+    }
+    databases_.Main().Write([&](storage::Connection& connection) {
+        connection.Delete<AgentScheduledTaskRun>(
+            "where task_uid in (select uid from agent_scheduled_task where project=?)", project);
+    });
+    return true;
 }
 
 }  // namespace agents

@@ -9,6 +9,7 @@ class SessionRuns;
 class WorkPlaces;
 
 // What people have with agents: their conversations, tasks and folders end with the account, and their agents pass on.
+// With a project goes all of that.
 class DeletedUsers final : public accounts::DataOwner {
 public:
     DeletedUsers(storage::Databases& databases, AgentSessions& sessions, SessionRuns& runs, const WorkPlaces& places)
@@ -16,6 +17,7 @@ public:
 
     void PassOn(storage::Connection& connection) override;
     void ForgetUser(const std::string& name) override;
+    bool ForgetProject(const std::string& project, const std::stop_token& stop) override;
 
 private:
     storage::Databases& databases_;

@@ -28,6 +28,7 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
       knowledgeBases(services_.Make<KnowledgeBases>(databases, *state.locks, accounts.credentials, workspace.files,
                                                     workspace.uploads, documents, client, settings)),
       webSearch(services_.Make<WebSearch>(databases, scripts.runner, client, settings)) {
+    accounts.dataOwners.Add(knowledgeBases);
     accounts.dataOwners.Add(services_.Make<OldHistory>(databases, workflows.store, workflows.definitions));
 }
 

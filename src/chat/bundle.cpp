@@ -82,7 +82,7 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
       commandLists(services_.Make<CommandLists>(databases)),
       figures(services_.Make<BotFigures>(databases)),
       problems(services_.Make<BotProblems>(*state.cache)),
-      log(services_.Make<MessageLog>(databases)),
+      log(services_.Make<MessageLog>(databases, settings.credentialKey)),
       replies(services_.Make<AwaitedReplies>(databases, runs.live)),
       askedAgents(services_.Make<AskedAgents>(workflows.store, workflows.definitions, runs.live)),
       flow(services_.Make<MessageFlow>(
@@ -163,8 +163,10 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
     workflows.saver.Bind(commands);
     workflows.saver.Bind(services_.Make<KefuBinding>(databases, bots, wecomKefu, kefuAccounts));
     accounts.dataOwners.Add(services_.Make<OldMessages>(
-        OldMessages::Services{.databases = databases, .runs = runs.live, .scripts = scripts.runner, .bots = bots},
+        OldMessages::Services{
+            .databases = databases, .runs = runs.live, .scripts = scripts.runner, .bots = bots, .log = log},
         folder));
+    accounts.dataOwners.Add(accounts.credentials);  // behind the workflows, whose bots need them
     accounts.credentials.Bind(commands);
     accounts.credentials.Bind(kefuAccounts);
     accounts.credentials.Bind(officialAccounts);

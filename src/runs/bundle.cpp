@@ -24,7 +24,7 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
       reader(live.Reader()),
       seenData(services_.Make<SeenData>(databases)),
       localVariables(services_.Make<LocalVariables>(databases)),
-      deletedProjects(services_.Make<DeletedProjects>(databases, workflows.saver, live, owned)),
+      deletedProjects(services_.Make<DeletedProjects>(databases, accounts.dataOwners, workflows.saver, live, owned)),
       leftTests(services_.Make<LeftTests>(databases, accounts.projects, live, owned)),
       callerPlaces(services_.Make<CallerPlaces>(client, state, settings.geoDatabaseUrl, folder)),
       settings_(settings) {

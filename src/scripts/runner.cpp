@@ -303,13 +303,28 @@ Command Runner::CommandForTool(const std::string& name, std::vector<std::string>
 
 // Such a home is named by what it is for, the project and the person, each after an "@". Only the last may hold
 // another.
-void Runner::ForgetUser(const std::string& name) {
+void Runner::RemoveHomes(const std::function<bool(std::string_view project, std::string_view person)>& are_theirs) {
     const base::Folder homes(folder_ / "scratch");
     for (const base::Folder::Entry& home : homes.List({}).value_or(std::vector<base::Folder::Entry>())) {
-        const std::size_t project = home.name.starts_with('@') ? home.name.find('@', 1) : std::string::npos;
-        const std::size_t person = project == std::string::npos ? project : home.name.find('@', project + 1);
-        if (person != std::string::npos && home.name.substr(person + 1) == name) homes.RemoveAll(home.name);
+        std::string_view project = home.name;
+        std::string_view person;
+        if (project.starts_with('@')) {
+            project.remove_prefix(std::min(project.find('@', 1), project.size() - 1) + 1);
+            if (const std::size_t end = project.find('@'); end != project.npos) {
+                person = project.substr(end + 1);
+                project = project.substr(0, end);
+            }
+        }
+        if (are_theirs(project, person)) homes.RemoveAll(home.name);
     }
+}
+
+void Runner::ForgetUser(const std::string& name) {
+    RemoveHomes([&](std::string_view, std::string_view person) { return person == name; });
+}
+
+void Runner::ForgetHere(const std::string& project) {
+    RemoveHomes([&](std::string_view owner, std::string_view) { return owner == project; });
 }
 
 void Runner::ForgetFolder(const std::string& project, const fs::path& folder) {

@@ -146,6 +146,8 @@ public:
 
     // Removes the homes of programs that ran for this person.
     void ForgetUser(const std::string& name) override;
+    // And of all programs that ran for this project, with their temporary files.
+    void ForgetHere(const std::string& project) override;
     // The same for those that ran in a member's folder, which is given whole and without links, before it goes. The
     // other processes of a cluster see to theirs by themselves.
     void ForgetFolder(const std::string& project, const std::filesystem::path& folder);
@@ -183,6 +185,7 @@ public:
     static void UseGoFolders(Command& command, Scratch& scratch);
 
 private:
+    void RemoveHomes(const std::function<bool(std::string_view project, std::string_view person)>& are_theirs);
     // `started` is given for a daemon only.
     Output RunProgram(const Script& script, const std::stop_token& stop, const Started* started,
                       const Processes::Listener& listener = {});

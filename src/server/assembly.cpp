@@ -1,10 +1,13 @@
 #include "server/assembly.h"
 
+#include "accounts/data_owners.h"
 #include "nodes/nodes.h"
 #include "runs/runs.h"
 #include "server/shared_state.h"
 
 namespace server {
+
+using namespace std::chrono_literals;
 
 Assembly::Assembly(const config::CmdFlag& settings, std::unique_ptr<storage::Databases> opened,
                    const std::filesystem::path& folder, const std::vector<std::filesystem::path>& secret_files)
@@ -22,7 +25,10 @@ Assembly::Assembly(const config::CmdFlag& settings, std::unique_ptr<storage::Dat
       chat(*databases, *state, accounts, scripts, workflows, runs, workspace, ai, agents, client, catalogues, settings,
            folder),
       factory(workflows.types, settings.isCloudQuenriftHost),
-      engine(runs, factory, accounts.envVars, *state->locks, agents.ending.get_token(), settings) {
+      engine(runs, factory, accounts.envVars, *state->locks, agents.ending.get_token(), settings),
+      settings_(settings),
+      project_rows_(*databases) {
+    accounts.dataOwners.Add(project_rows_);
     nodes::AddNodes(factory, {.settings = settings,
                               .catalogues = catalogues,
                               .client = client,
@@ -46,10 +52,14 @@ void Assembly::Start() {
     workspace.Start();
     agents.Start(workflows.types);
     chat.Start();
+    if (settings_.HasSchedulingRole())
+        forgetting_.emplace(*state->locks, "ForgetProjects", 10s,
+                            [this](const std::stop_token& stop) { accounts.dataOwners.ForgetProjects(stop); });
 }
 
 // Jobs may start runs, so they end before the engine does.
 Assembly::~Assembly() {
+    forgetting_.reset();
     upgrade.Stop();
     agents.Stop();  // ahead of all else with which nodes work: the engine listens to it
     chat.Stop();

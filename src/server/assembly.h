@@ -2,6 +2,7 @@
 
 #include <filesystem>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "accounts/accounts.h"
@@ -16,7 +17,9 @@
 #include "runs/bundle.h"
 #include "scripts/bundle.h"
 #include "server/databases.h"
+#include "server/project_rows.h"
 #include "state/bundle.h"
+#include "state/duty.h"
 #include "storage/database.h"
 #include "triggers/bundle.h"
 #include "versions/upgrade.h"
@@ -54,6 +57,11 @@ struct Assembly {
     chat::Bundle chat;
     engine::Factory factory;
     engine::StandardEngine engine;
+
+private:
+    const config::CmdFlag& settings_;
+    ProjectRows project_rows_;
+    std::optional<state::Duty> forgetting_;
 };
 
 }  // namespace server

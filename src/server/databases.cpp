@@ -27,15 +27,6 @@
 namespace server {
 namespace {
 
-std::vector<storage::Table> AllTables() {
-    std::vector<storage::Table> tables;
-    for (const auto& subject :
-         {accounts::Tables(), versions::Tables(), workflows::Tables(), runs::Tables(), triggers::Tables(),
-          scripts::Tables(), workspace::Tables(), ai::Tables(), agents::Tables(), chat::Tables()})
-        tables.insert(tables.end(), subject.begin(), subject.end());
-    return tables;
-}
-
 bool IsSameDatabase(const storage::MysqlAddress& one, const storage::MysqlAddress& other) {
     return one.host == other.host && one.port == other.port && one.database == other.database;
 }
@@ -60,6 +51,25 @@ void WarnOfSmallPackets(storage::Database& database) {
 
 constexpr char kSqliteFile[] = "quenrift.db";
 constexpr char kDataTablesFile[] = "data_tables.db";  // also with MySQL
+
+// Whether people have left something there.
+bool IsUsed(storage::Database& database) {
+    return database.Read([](storage::Connection& connection) {
+        return connection.Value<std::int64_t>("select id from workflow limit 1") ||
+               connection.Value<std::int64_t>("select count(*) from `user`") > 1;
+    });
+}
+
+// Who has changed `DbDriver` misses all workflows, and hears that the passwords are wrong.
+void WarnOfLeftSqlite(storage::Database& database) try {
+    if (std::filesystem::exists(kSqliteFile) && !IsUsed(database) && IsUsed(*storage::OpenSqlite(kSqliteFile)))
+        base::log::Warning(
+            "This server uses MySQL, where nobody has worked yet. The accounts and workflows in {} come back only with "
+            "DbDriver = sqlite3, since nothing carries them over",
+            std::filesystem::absolute(kSqliteFile).native());
+} catch (const base::Error& error) {
+    base::log::Warning("{} can't be read: {} {}", kSqliteFile, error.what(), error.Cause());
+}
 
 // A trillion ids for each database, all of which a browser's numbers can hold.
 constexpr std::int64_t kIdsOfDatabase = std::int64_t(1) << 40;
@@ -111,6 +121,15 @@ std::string AdviceOn(const char* file, std::string_view otherwise = "") {
 }
 
 }  // namespace
+
+std::vector<storage::Table> AllTables() {
+    std::vector<storage::Table> tables;
+    for (const auto& subject :
+         {accounts::Tables(), versions::Tables(), workflows::Tables(), runs::Tables(), triggers::Tables(),
+          scripts::Tables(), workspace::Tables(), ai::Tables(), agents::Tables(), chat::Tables()})
+        tables.insert(tables.end(), subject.begin(), subject.end());
+    return tables;
+}
 
 DatabaseFailure FailureOf(const base::Error& error, const config::CmdFlag& settings) {
     std::string message = error.what();
@@ -171,6 +190,7 @@ std::unique_ptr<storage::Databases> WithSecrets(std::unique_ptr<storage::Databas
 std::unique_ptr<storage::Databases> WithSchema(std::unique_ptr<storage::Databases> databases,
                                                const config::CmdFlag& settings) try {
     Prepare(databases->Main(), settings);
+    if (!settings.IsSqlite()) WarnOfLeftSqlite(databases->Main());
     return databases;
 } catch (const base::Error& error) {
     throw FailureOf(error, settings);

@@ -17,6 +17,8 @@ namespace server {
 
 storage::MysqlAddress MainAddress(const config::CmdFlag& settings);
 
+std::vector<storage::Table> AllTables();
+
 // Also says where to look when the database or Redis can't be used.
 DatabaseFailure FailureOf(const base::Error& error, const config::CmdFlag& settings);
 

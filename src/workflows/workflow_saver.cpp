@@ -310,6 +310,18 @@ void WorkflowSaver::DeleteWorkflow(std::string_view project, std::string_view us
     });
 }
 
+void WorkflowSaver::DeleteAllOf(const std::string& project, const std::stop_token& stop) {
+    constexpr int kAtOnce = 20;  // while nobody can save another one
+    while (!stop.stop_requested()) {
+        const auto ids = databases_.Main().Read([&](storage::Connection& connection) {
+            return connection.List<std::int64_t>("select id from workflow where project=? order by id limit ?", project,
+                                                 kAtOnce);
+        });
+        if (ids.empty()) return;
+        DeleteWorkflow(project, "", ids);
+    }
+}
+
 std::int64_t WorkflowSaver::RollbackWorkflowVersion(std::string_view project, std::string_view user, std::int64_t id,
                                                     std::int64_t version, const Seen& seen) {
     auto [held, change] = Begin([&] {

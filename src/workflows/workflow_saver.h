@@ -52,6 +52,8 @@ public:
     void KeepEarlierStarts();
     // Leaves out ids that the project doesn't have. Versions stay as long as a run needs them.
     void DeleteWorkflow(std::string_view project, std::string_view user, const std::vector<std::int64_t>& ids);
+    // Those of a deleted project.
+    void DeleteAllOf(const std::string& project, const std::stop_token& stop);
     // Saves an old version again; returns the number that it has now.
     std::int64_t RollbackWorkflowVersion(std::string_view project, std::string_view user, std::int64_t id,
                                          std::int64_t version, const Seen& seen = {});

@@ -71,8 +71,8 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
     snippets.Bind([this](std::int64_t workflow) { deployments.DeployLater(workflow); });
     workflows.saver.Bind(voiceAssistant);
     runs.owned.Observe(runFiles);
-    for (accounts::DataOwner* owner :
-         std::initializer_list<accounts::DataOwner*>{&approvals, &formTasks, &emailApprovals, &absentPeople_})
+    for (accounts::DataOwner* owner : std::initializer_list<accounts::DataOwner*>{
+             &approvals, &formTasks, &emailApprovals, &absentPeople_, &snippets, &dataTables, &files})
         accounts.dataOwners.Add(*owner);
 }
 

@@ -226,6 +226,10 @@ void Snippets::Import(const std::string& project, const fs::path& file) {
     base::log::Info("create new code snippet from local file {}", file.string());
 }
 
+void Snippets::ForgetHere(const std::string& project) {
+    base::Folder(folder_ / "snippet").RemoveAll(base::Segment(project));
+}
+
 void Snippets::SyncCodeSnippet() {
     // One failure doesn't stop the others.
     const auto try_it = [](const std::string& what, auto&& work) {

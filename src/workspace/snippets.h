@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "accounts/data_owners.h"
 #include "accounts/page.h"
 #include "state/locks.h"
 #include "workspace/snippet.h"
@@ -18,7 +19,7 @@ namespace workspace {
 // The source files of the projects. Each is stored twice, as a row and as a file, so that people may also edit it on
 // the disk; the later change counts. Documents name a snippet by its `filepath`, which therefore stays when the
 // server's folder is moved or copied; the file is always looked for in the present folder.
-class Snippets {
+class Snippets final : public accounts::DataOwner {
 public:
     // `folder` is the program's: files lie in "space/<project>/snippet" below it, and those dropped into
     // "snippet/<project>" become snippets.
@@ -42,6 +43,9 @@ public:
                        const std::string& code, const std::string& project);
     // Leaves out ids that the project doesn't have.
     void DeleteSnippet(const std::string& project, const std::vector<std::int64_t>& ids);
+
+    // Removes the files that people have dropped here for the project.
+    void ForgetHere(const std::string& project) override;
 
     // Synchronises rows and files, and imports new files.
     void SyncCodeSnippet();

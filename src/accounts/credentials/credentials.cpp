@@ -128,13 +128,13 @@ std::vector<Credential> Credentials::GetCreditsOfAllProjects(const std::string& 
     return list;
 }
 
-std::vector<Credential> Credentials::GetEmbeddingCreditList(const std::string& project) {
+std::vector<Credential> Credentials::GetEmbeddingCreditList(const std::string& project,
+                                                            const std::vector<std::string>& providers) {
     auto list = databases_.Main().Read([&](storage::Connection& connection) {
         return connection.Select<Credential>(
-            "where project=? and template='llm-apikey' and others in ('glm','openai','qwen') "
-            "order by create_at desc, id desc",
-            project);
+            "where project=? and template='llm-apikey' order by create_at desc, id desc", project);
     });
+    std::erase_if(list, [&](const Credential& each) { return std::ranges::count(providers, each.others) == 0; });
     for (Credential& credential : list) Open(credential);
     return list;
 }
@@ -211,6 +211,15 @@ bool Credentials::ModifyDefaultCred(const std::string& project, std::int64_t id,
         connection.Update<Credential>("`default`=? where id=?", is_default, id);
         after = Find(connection, project, id);
     });
+}
+
+bool Credentials::ForgetProject(const std::string& project, const std::stop_token& stop) {
+    const auto ids = databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.List<std::int64_t>("select id from credential where project=?", project);
+    });
+    for (const std::int64_t id : ids)
+        if (!stop.stop_requested()) DelCredit(project, id);
+    return true;
 }
 
 // Applies a change in one transaction with everything that depends on the credential. `change` fills in the state

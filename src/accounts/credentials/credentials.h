@@ -8,6 +8,7 @@
 
 #include "accounts/credentials/credential.h"
 #include "accounts/credentials/parameters.h"
+#include "accounts/data_owners.h"
 #include "accounts/page.h"
 #include "config/settings.h"
 #include "state/locks.h"
@@ -35,7 +36,7 @@ public:
 
 // The credentials of the projects. Their parameters are stored encrypted in the table and never go into the log or an
 // error.
-class Credentials {
+class Credentials final : public DataOwner {
 public:
     Credentials(storage::Databases& databases, state::Locks& locks, const config::CmdFlag& flag)
         : databases_(databases), locks_(locks), flag_(flag) {}
@@ -62,8 +63,9 @@ public:
     std::vector<Credential> GetCreditsByTemplate(const std::string& project, const std::string& kind);
     // All of this kind, in whatever project that still exists, the oldest first.
     std::vector<Credential> GetCreditsOfAllProjects(const std::string& kind);
-    // Those of the providers that offer embeddings.
-    std::vector<Credential> GetEmbeddingCreditList(const std::string& project);
+    // The keys for these providers, which offer embeddings. The newest first.
+    std::vector<Credential> GetEmbeddingCreditList(const std::string& project,
+                                                   const std::vector<std::string>& providers);
 
     // The parameters of the same credential, for the node `app`. Throws Error when there is none, or when it is of
     // another kind.
@@ -85,6 +87,8 @@ public:
     // Makes it the default of its kind or not, without a wanted state the opposite of what it is. False when there is
     // none.
     bool ModifyDefaultCred(const std::string& project, std::int64_t id, std::optional<bool> wanted = {});
+    // Once the project's workflows are gone, which use them.
+    bool ForgetProject(const std::string& project, const std::stop_token& stop) override;
 
 private:
     using Change =

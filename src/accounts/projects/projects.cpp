@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include "accounts/data_owners.h"
 #include "accounts/user.h"
 #include "base/crypto/crypto.h"
 
@@ -58,11 +59,13 @@ std::string Projects::CreateProject(storage::Connection& connection, std::string
 }
 
 void Projects::DeleteProjectsOf(storage::Connection& connection, std::string_view user) {
-    for (const Project& project : connection.Select<Project>("where `user`=?", user)) {
-        connection.Update<ApiKey>("enabled=? where project=?", false, project.uuid);
+    for (const Project& project : GetProjectsOf(user)) {
+        connection.Update<ApiKey>("enabled=?, `user`='' where project=?", false, project.uuid);
         connection.Delete<ProjectMember>("where project_uuid=?", project.uuid);
         connection.Delete<RemovedMember>("where project_uuid=?", project.uuid);
         connection.Delete<Project>("where id=?", project.id);
+        DeletedProject deleted{.uuid = project.uuid};
+        connection.Insert(deleted);
     }
 }
 
@@ -88,6 +91,12 @@ std::optional<Project> Projects::GetDefaultProject(std::string_view user) {
     });
 }
 
+std::vector<Project> Projects::GetProjectsOf(std::string_view user) {
+    return databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.Select<Project>("where `user`=? order by id", user);
+    });
+}
+
 std::vector<Project> Projects::GetProjectList(std::string_view user) {
     // Somebody else's personal project, which the user joined, is one of the others here.
     return databases_.Main().Read([&](storage::Connection& connection) {
@@ -104,6 +113,8 @@ DisplayProject Projects::Display(const Project& project) {
             .isDefault = project.isDefault,
             .name = project.name,
             .members = GetProjectMembersWithoutCreator(project.uuid, project.user),
+            .readers = GetReaders(project.uuid),
+            .isDeserted = IsDeserted(databases_, project.uuid),
             .fileCount = project.fileCount,
             .fileSize = project.fileSize,
             .snippetCount = project.snippetCount,
@@ -175,6 +186,12 @@ bool Projects::HasRemoved(std::string_view uuid, std::string_view member) {
     });
 }
 
+bool IsDeserted(storage::Databases& databases, std::string_view project) {
+    static const std::string where = "where uuid=? and " + IsDeserted("project.uuid");
+    return databases.Main().Read(
+        [&](storage::Connection& connection) { return connection.Count<Project>(where, project) > 0; });
+}
+
 std::string GetSilencedProjects(storage::Databases& databases, std::string_view person) {
     static const std::string select =
         "select project_uuid from removed_member where member=? union select uuid from project where " +
@@ -210,6 +227,15 @@ std::vector<std::string> Projects::GetProjectMembersWithoutCreator(std::string_v
     auto members = GetProjectMembers(uuid);
     std::erase(members, creator);
     return members;
+}
+
+std::vector<std::string> Projects::GetReaders(std::string_view uuid) {
+    return databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.List<std::string>(
+            "select member from project_member where project_uuid=? group by member "
+            "having min(permission)=? and max(permission)=? order by min(id)",
+            uuid, permissions::kRead, permissions::kRead);
+    });
 }
 
 std::optional<ProjectMember> Projects::GetProjectMemberRow(std::string_view uuid, std::string_view member) {

@@ -22,7 +22,8 @@ public:
     // The same as a part of a larger transaction.
     std::string CreateProject(storage::Connection& connection, std::string_view user, std::string_view name,
                               bool is_default);
-    // A part of the transaction that deletes their owner. Data stays, the projects' API keys are disabled.
+    // A part of the transaction that deletes their owner. Their API keys are disabled, and all else that they have
+    // follows later (DataOwners::ForgetProjects).
     void DeleteProjectsOf(storage::Connection& connection, std::string_view user);
     void ModifyProjectName(std::string_view uuid, std::string_view name);
 
@@ -30,6 +31,8 @@ public:
     // Nothing unless `user` owns it.
     std::optional<Project> GetProjectByUuidAndUser(std::string_view uuid, std::string_view user);
     std::optional<Project> GetDefaultProject(std::string_view user);
+    // Those that go with the account.
+    std::vector<Project> GetProjectsOf(std::string_view user);
     // All that the user belongs to, the personal one first.
     std::vector<Project> GetProjectList(std::string_view user);
     DisplayProject Display(const Project& project);
@@ -49,6 +52,8 @@ public:
     bool HasRemoved(std::string_view uuid, std::string_view member);
     std::vector<std::string> GetProjectMembers(std::string_view uuid);
     std::vector<std::string> GetProjectMembersWithoutCreator(std::string_view uuid, std::string_view creator);
+    // The members who may change nothing.
+    std::vector<std::string> GetReaders(std::string_view uuid);
     // If the user has several rows, returns the one with the most rights.
     std::optional<ProjectMember> GetProjectMemberRow(std::string_view uuid, std::string_view member);
     // The same for whoever wants to have work done in the project: nothing once the account is disabled.
@@ -74,6 +79,9 @@ private:
     // Unknown project ids come from unauthenticated callers, so they get a small cache of their own.
     base::TtlCache unknown_{1'000, std::chrono::seconds(10)};
 };
+
+// See the condition of the same name.
+bool IsDeserted(storage::Databases& databases, std::string_view project);
 
 // The projects that may not ask this person for anything, separated by blanks: those that have removed him, and those
 // that are deserted.

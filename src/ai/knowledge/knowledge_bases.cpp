@@ -255,7 +255,7 @@ void KnowledgeBases::UpdateKnowledge(Knowledge current, const Knowledge& wanted,
             return row;
         });
     });
-    if (!replaced || next.collectionName != replaced->collectionName) RemoveIfUnused(replaced ? *replaced : next);
+    RemoveIfUnused(replaced ? *replaced : next);
     if (!replaced) base::ThrowInternal("the knowledge base was deleted meanwhile");
 }
 
@@ -283,20 +283,40 @@ void KnowledgeBases::DeleteKnowledge(const std::string& project, const std::vect
     }
 }
 
-// Two bases of the same text share their files. A failure leaves files that nobody finds.
+bool KnowledgeBases::ForgetProject(const std::string& project, const std::stop_token& stop) {
+    const auto ids = databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.List<std::int64_t>("select id from knowledge where project=?", project);
+    });
+    for (const std::int64_t id : ids)
+        if (!stop.stop_requested()) DeleteKnowledge(project, {id});
+    return true;
+}
+
+// Two bases of the same text share their files, and two of the same document its upload. A failure leaves files that
+// nobody finds.
 void KnowledgeBases::RemoveIfUnused(const Knowledge& knowledge) try {
     const auto lock = Lock(knowledge);
-    const bool is_used = databases_.Main().Read([&](storage::Connection& connection) {
-        return connection.Count<Knowledge>("where project=? and collection_name=?", knowledge.project,
-                                           knowledge.collectionName) > 0;
-    });
-    if (is_used) return;
+    const auto is_used = [&](const std::string& column, const std::string& value) {
+        return databases_.Main().Read([&](storage::Connection& connection) {
+            return connection.Count<Knowledge>("where project=? and " + column + "=?", knowledge.project, value) > 0;
+        });
+    };
+    if (!is_used("file_id", knowledge.fileId)) uploads_.Remove(knowledge.project, knowledge.fileId);
+    if (is_used("collection_name", knowledge.collectionName)) return;
     keywords_.Remove(KeywordName(knowledge));
     FilesOf(knowledge.project, knowledge.collectionName).RemoveAll();
     if (knowledge.db != Knowledge::kBuiltIn)
         QdrantCollection(client_, knowledge.dbServer, knowledge.collectionName, {}).Delete();
 } catch (const base::Error& error) {
     base::log::Warning("the files of knowledge base {} remain: {} {}", knowledge.id, error.what(), error.Cause());
+}
+
+void KnowledgeBases::CleanKeywords() {
+    std::vector<std::string> names;
+    for (const Knowledge& knowledge : databases_.Main().Read(
+             [](storage::Connection& connection) { return connection.Select<Knowledge>("order by id"); }))
+        names.push_back(KeywordName(knowledge));
+    keywords_.KeepOnly(names);
 }
 
 KnowledgeBases::Opened KnowledgeBases::Open(const std::string& project, std::int64_t id, const std::string& query,

@@ -8,11 +8,13 @@
 #include <string_view>
 #include <vector>
 
+#include "accounts/data_owners.h"
 #include "accounts/page.h"
 #include "ai/knowledge/base_files.h"
 #include "ai/knowledge/embeddings.h"
 #include "ai/knowledge/keyword_index.h"
 #include "ai/knowledge/knowledge.h"
+#include "base/workers.h"
 #include "state/locks.h"
 
 namespace accounts {
@@ -42,7 +44,7 @@ struct SearchKnowledgeResponse {
 BOOST_DESCRIBE_STRUCT(SearchKnowledgeResponse, (), (knowledgeId, knowledgeName, query, results))
 
 // The documents that projects have uploaded for their workflows and agents to look things up in.
-class KnowledgeBases {
+class KnowledgeBases final : public accounts::DataOwner {
 public:
     KnowledgeBases(storage::Databases& databases, state::Locks& locks, accounts::Credentials& credentials,
                    workspace::ProjectFiles& files, workspace::Uploads& uploads, DocumentReader& documents,
@@ -65,6 +67,7 @@ public:
     void RenameKnowledge(const std::string& project, std::int64_t id, const std::optional<std::string>& name,
                          const std::optional<std::string>& desc);
     void DeleteKnowledge(const std::string& project, const std::vector<std::int64_t>& ids);
+    bool ForgetProject(const std::string& project, const std::stop_token& stop) override;
 
     // By meaning alone. Throws Error when there is no such base; `count` below 1 stands for 5.
     SearchKnowledgeResponse SearchKnowledge(const std::string& project, std::int64_t id, const std::string& query,
@@ -86,6 +89,7 @@ private:
     BaseFiles FilesOf(const std::string& project, std::string_view collection) const;
     EmbeddingModel ModelOf(const std::string& project, std::int64_t credential);
     void RemoveIfUnused(const Knowledge& knowledge);
+    void CleanKeywords();
     Opened Open(const std::string& project, std::int64_t id, const std::string& query, const std::stop_token& stop);
     std::vector<Nearest> Find(const Opened& base, std::size_t count, const std::vector<std::int64_t>& only = {});
     std::vector<WordMatch> FindWords(const Opened& base, std::size_t count);
@@ -99,6 +103,9 @@ private:
     http::Client& client_;
     Embeddings embeddings_;
     KeywordIndex keywords_;
+    // Another process may have deleted some, and each has an index of its own.
+    const base::PeriodicTask cleaning_{"remove the words of deleted knowledge bases", std::chrono::hours(1),
+                                       [this](const std::stop_token&) { CleanKeywords(); }};
 };
 
 }  // namespace ai

@@ -29,7 +29,8 @@ using storage::Database;
 constexpr std::size_t kBatchSize = 100;  // runs in one transaction
 constexpr auto kTimeout = 5s;
 constexpr auto kRoundInterval = 1min;
-constexpr auto kMarkInterval = 1s;  // another process may have set a mark
+constexpr auto kOriginInterval = 1h;  // so often it is asked whether an open run still needs the one it came from
+constexpr auto kMarkInterval = 1s;    // another process may have set a mark
 constexpr auto kWatchInterval = 20ms;
 
 // In each database: up to which row of each week all runs that have ended are to go, as in "17 202501:4 202502:9".
@@ -147,6 +148,12 @@ std::vector<EndedRun> ReadEnded(const RunTables& tables, const ExpiredRuns& expi
     return ended;
 }
 
+// When a run that stays is to be looked at again.
+base::Time NextLook(const EndedRun& run, const ExpiredRuns& expired) {
+    const bool is_origin = run.end < expired.before;
+    return is_origin && expired.before <= base::Now() ? expired.before + kOriginInterval : run.end;
+}
+
 void Delete(const RunTables& tables, const std::string& project, const std::vector<std::int64_t>& ids,
             const std::vector<accounts::OldRun>& runs, accounts::DataOwners* data) {
     Connection& connection = tables.Connection();
@@ -235,6 +242,11 @@ void Purge::DeleteExecutionByDays(const std::string& project, const std::string&
     if (const auto expired = Retention::ExpiredAfter(project, days)) DeleteExpired(*expired, stop);
 }
 
+void Purge::DeleteExecutionOf(const std::string& project, const std::stop_token& stop) {
+    DeleteExpired({.project = project, .before = base::Time::max()}, stop);
+    MergeSearchIndex(stop);
+}
+
 void Purge::DeleteExpired(const ExpiredRuns& expired, const std::stop_token& stop) {
     Database& database = databases_.OfProject(expired.project);
     const RowsByWeek due = database.Read([&](Connection& connection) {
@@ -303,9 +315,11 @@ void Purge::DeleteUpTo(Database& database, Week week, const ExpiredRuns& expired
 
         base::Time first_end = base::Now();  // open runs end later
         std::vector<EndedRun> ended = read(ReadEnded, *next, std::min(passed, newest));
-        const auto staying =
-            std::ranges::partition(ended, [&](const EndedRun& run) { return run.end < expired.before; });
-        for (const EndedRun& run : staying) first_end = std::min(first_end, run.end);
+        const auto origins =
+            database.Read([&](Connection& connection) { return FindOrigins(connection, expired.project); });
+        const auto staying = std::ranges::partition(
+            ended, [&](const EndedRun& run) { return run.end < expired.before && !origins.contains(run.run.uid); });
+        for (const EndedRun& run : staying) first_end = std::min(first_end, NextLook(run, expired));
         const std::span due(ended.begin(), staying.begin());
         for (std::size_t done = 0; done < due.size() && !stop.stop_requested(); done += kBatchSize)
             DeleteRuns(database, week, expired.project, due.subspan(done, std::min(kBatchSize, due.size() - done)),

@@ -25,7 +25,8 @@ struct EndedRun {
 };
 
 // Deletes old runs with everything that belongs to them, a few at a time, so that new runs never wait for it. Open runs
-// stay, however old they are. An unreachable database is skipped until the next round.
+// stay, however old they are, and so do those from which they came. An unreachable database is skipped until the next
+// round.
 class Purge {
 public:
     // `data` is what others keep of runs; null if nobody does.
@@ -37,6 +38,8 @@ public:
 
     // The runs of the project that ended more than this many days ago. A text that is no number deletes nothing.
     void DeleteExecutionByDays(const std::string& project, const std::string& days, const std::stop_token& stop = {});
+    // All that have ended in a deleted project. Its words leave the search index at once, whatever that costs.
+    void DeleteExecutionOf(const std::string& project, const std::stop_token& stop);
     // Deletes all runs of all projects that have ended until now. Returns when they are gone, or after a few seconds
     // while the work goes on, in whichever process does it. Throws Unavailable when a database was unreachable; the
     // others are emptied.
@@ -64,8 +67,8 @@ private:
     storage::Databases& databases_;
     accounts::DataOwners* const data_;
     Retention retention_;
-    // By ExpiredRuns::Key and kBlockRows: where runs had to stay, since they took long, none of them ended before this.
-    // So each round reads only the blocks in which one is due.
+    // By ExpiredRuns::Key and kBlockRows: where runs had to stay, none of them ended before this, or is to be looked at
+    // again. So each round reads only the blocks in which one may be due.
     std::map<std::tuple<const storage::Database*, Week, std::string>, std::map<std::int64_t, base::Time>> first_ends_;
     std::set<std::int64_t> unused_;  // workflows whose versions the last call found unused
     std::map<const storage::Database*, std::int64_t> last_links_;  // that were looked at

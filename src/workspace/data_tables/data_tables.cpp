@@ -1,6 +1,7 @@
 #include "workspace/data_tables/data_tables.h"
 
 #include "base/crypto/crypto.h"
+#include "base/text/characters.h"
 #include "workspace/data_tables/move.h"
 #include "workspace/data_tables/take_over.h"
 
@@ -10,17 +11,18 @@ namespace {
 // What a step of a run has written, for as long as the run may repeat it.
 struct DataTableStep {
     std::int64_t id = 0;
+    std::string project;  // "" in rows from earlier versions
     std::string step;
     std::string result;  // JSON
     base::Time createAt;
 
     static storage::Layout Table() {
         return {.table = "data_table_step",
-                .lengths = {{"step", 300}},
+                .lengths = {{"project", 100}, {"step", 300}},
                 .indexes = {storage::Unique("data_table_step_uniq", {"step"})}};
     }
 };
-BOOST_DESCRIBE_STRUCT(DataTableStep, (), (id, step, result, createAt))
+BOOST_DESCRIBE_STRUCT(DataTableStep, (), (id, project, step, result, createAt))
 
 // A crash loses the list of those that can be forgotten. No run waits this long to be taken up again.
 constexpr std::chrono::days kMaxAgeOfStep{90};
@@ -82,8 +84,12 @@ std::string DataTables::CreateDataTable(const std::string& project, const std::s
     Guarded([&] {
         TableChange change(DatabaseOf(project), locks_, uid);
         change.Write([&](storage::Connection& connection) {
-            DataTable table{
-                .name = name, .project = project, .user = user, .uid = uid, .columns = "[]", .cellsChecked = true};
+            DataTable table{.name = base::Composed(name),
+                            .project = project,
+                            .user = user,
+                            .uid = uid,
+                            .columns = "[]",
+                            .cellsChecked = true};
             connection.Insert(table);
             OpenDataTable open(connection, table, &change);
             open.Create(columns);
@@ -119,7 +125,7 @@ void DataTables::UpdateDataTableName(const std::string& project, const std::stri
     Guarded([&] {
         DatabaseOf(project).Write(
             [&](storage::Connection& connection) {
-                connection.Update<DataTable>("name=? where project=? and uid=?", name, project, uid);
+                connection.Update<DataTable>("name=? where project=? and uid=?", base::Composed(name), project, uid);
             },
             storage::Isolation::ReadCommitted);
     });
@@ -133,6 +139,21 @@ void DataTables::DeleteDataTable(const std::string& project, const std::string& 
             if (table) OpenDataTable(connection, *table, &change).Drop();
         });
     });
+}
+
+bool DataTables::ForgetProject(const std::string& project, const std::stop_token& stop) {
+    if (!databases_ && !std::filesystem::exists(file_)) return true;
+    while (!stop.stop_requested()) {
+        const auto first = GetDataTableList(project, "", 1, 0).list;
+        if (first.empty()) break;
+        DeleteDataTable(project, first.front().uid);
+    }
+    Guarded([&] {
+        DatabaseOf(project).Write(
+            [&](storage::Connection& connection) { connection.Delete<DataTableStep>("where project=?", project); },
+            storage::Isolation::ReadCommitted);
+    });
+    return true;
 }
 
 json::Value DataTables::WriteOnce(const std::string& step, const std::string& project, const std::string& uid,
@@ -151,7 +172,7 @@ json::Value DataTables::WriteOnce(const std::string& step, const std::string& pr
                 if (const auto done = connection.Find<DataTableStep>("where step=?", step))
                     return json::Parse(done->result);
                 const json::Value result = Carry(connection, change, project, uid, work);
-                DataTableStep written{.step = step, .result = json::Text(result)};
+                DataTableStep written{.project = project, .step = step, .result = json::Text(result)};
                 connection.Insert(written);
                 return result;
             });

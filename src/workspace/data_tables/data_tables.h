@@ -10,6 +10,7 @@
 #include <string>
 #include <vector>
 
+#include "accounts/data_owners.h"
 #include "accounts/page.h"
 #include "storage/database.h"
 #include "workspace/data_tables/open_data_table.h"
@@ -18,7 +19,7 @@
 namespace workspace {
 
 // The small tables that projects keep for their workflows. Each is a SQL table of its own.
-class DataTables {
+class DataTables final : public accounts::DataOwner {
 public:
     // One server keeps them in a SQLite file, whatever its main database is. It is opened, and made, when it is first
     // used.
@@ -41,6 +42,7 @@ public:
     // These two do nothing when the project has no such table.
     void UpdateDataTableName(const std::string& project, const std::string& uid, const std::string& name);
     void DeleteDataTable(const std::string& project, const std::string& uid);
+    bool ForgetProject(const std::string& project, const std::stop_token& stop) override;
 
     // `work` gets the OpenDataTable and may return a result. Throws Error (notExist) when the project has no such
     // table. All that one Write does happens, or nothing; it may run more than once.

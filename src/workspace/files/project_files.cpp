@@ -4,9 +4,9 @@
 
 #include "base/crypto/crypto.h"
 #include "base/error.h"
+#include "base/files/seen_path.h"
 #include "base/log/log.h"
 #include "base/text/characters.h"
-#include "base/text/utf8.h"
 
 namespace workspace {
 namespace {
@@ -62,21 +62,6 @@ bool IsHidden(const std::filesystem::path& name) {
 
 // The folder is the home of the project's scripts.
 bool IsOfHome(const std::filesystem::path& path) { return !path.empty() && IsHidden(*path.begin()); }
-
-// What is there under a path as people see it: each byte of a name that isn't UTF-8 looks like U+FFFD to them.
-std::filesystem::path FindSeen(const base::Folder& folder, const std::filesystem::path& path) {
-    if (path.native().find(base::kReplacement) == std::string::npos) return path;
-    std::filesystem::path found;
-    for (const std::filesystem::path& name : path) {
-        std::vector<std::string> alike;
-        for (const auto& entry : folder.List(found).value_or(std::vector<base::Folder::Entry>()))
-            if (base::ToUtf8(entry.name) == name.native()) alike.push_back(entry.name);
-        if (alike.size() > 1 && std::ranges::count(alike, name.native()) == 0)
-            throw base::Error(base::codes::kInternal, "several names look like " + path.native());
-        found /= alike.size() == 1 ? alike[0] : name.native();
-    }
-    return found;
-}
 
 }  // namespace
 
@@ -135,7 +120,13 @@ std::filesystem::path ProjectFiles::ResolveProjectFilePath(std::string_view path
 }
 
 std::filesystem::path ProjectFiles::Find(const std::string& project, std::string_view path, bool allow_empty) const {
-    return FindSeen(FolderOf(project), ResolveProjectFilePath(path, allow_empty));
+    return FindSeen(project, ResolveProjectFilePath(path, allow_empty));
+}
+
+std::filesystem::path ProjectFiles::FindSeen(const std::string& project, const std::filesystem::path& path) const {
+    // Its folder is made with the first file.
+    const auto top = FolderOf(project).Find({});
+    return top ? base::FindSeen(*top, path) : std::filesystem::path(base::Composed(path.native()));
 }
 
 base::Folder ProjectFiles::FolderOf(const std::string& project) const {
@@ -194,7 +185,7 @@ void ProjectFiles::RemoveFile(const std::string& project, std::string_view path)
 }
 
 std::string ProjectFiles::LockName(const std::string& project, std::string_view path) {
-    return "write-file/" + project + "/" + ResolveProjectFilePath(path).native();
+    return "write-file/" + project + "/" + base::Composed(ResolveProjectFilePath(path).native());
 }
 
 state::LockHandle ProjectFiles::Lock(const std::string& project, std::string_view path, std::stop_token stop) const {
@@ -222,6 +213,11 @@ void ProjectFiles::DeleteFile(const std::string& project, const std::vector<std:
         }
     }
     if (!failures.empty()) throw base::Error(base::codes::kInternal, failures);
+}
+
+bool ProjectFiles::ForgetProject(const std::string& project, const std::stop_token& /*stop*/) {
+    spaces_.RemoveAll(base::Segment(project));
+    return true;
 }
 
 }  // namespace workspace

@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "accounts/data_owners.h"
 #include "base/files/paths.h"
 #include "state/locks.h"
 
@@ -35,7 +36,7 @@ bool MayBeCode(const std::filesystem::path& path);
 // The files that each project has in a folder of its own, "space/<project>", for people, workflows and agents alike.
 // Paths are those that people name, relative to that folder. All operations throw Error; those for a path that isn't
 // allowed have the code illegalParams, and their cause says why.
-class ProjectFiles {
+class ProjectFiles final : public accounts::DataOwner {
 public:
     ProjectFiles(const std::filesystem::path& server_folder, state::Locks& locks)
         : spaces_(server_folder / "space"), locks_(locks) {}
@@ -47,6 +48,8 @@ public:
 
     base::Folder FolderOf(const std::string& project) const;
 
+    // Where in its folder a project has what people see under this path.
+    std::filesystem::path FindSeen(const std::string& project, const std::filesystem::path& path) const;
     // Of more than 10,000 entries, the first ones by name. None when there is no such folder.
     base::Folder::Listing GetFileList(const std::string& project, std::string_view folder) const;
     // Throws when there is no such file.
@@ -72,11 +75,12 @@ public:
     // Removes what it can. Throws Error with a line for each path that stays.
     void DeleteFile(const std::string& project, const std::vector<std::string>& paths) const;
 
+    bool ForgetProject(const std::string& project, const std::stop_token& stop) override;
+
     // For who reads a file and then writes it: others who lock it wait. Null once `stop` is requested.
     state::LockHandle Lock(const std::string& project, std::string_view path, std::stop_token stop) const;
 
 private:
-    // Where in its folder a project has what people see under this path.
     std::filesystem::path Find(const std::string& project, std::string_view path, bool allow_empty = false) const;
     static std::string LockName(const std::string& project, std::string_view path);
 
