@@ -147,7 +147,8 @@ TEST_P(CredentialsTest, ListsShowTheNewestFirst) {
     EXPECT_EQ(Names("", {"unknown"}), std::vector<std::string>{});
     EXPECT_EQ(Names("LLM", {"smtp"}), (std::vector<std::string>{"llm-apikey 3", "llm-apikey 2"}));
     EXPECT_EQ(Names("secret-1", {}), std::vector<std::string>{});
-    EXPECT_EQ(Each(Store().GetEmbeddingCreditList("p"), &Credential::name), std::vector<std::string>{"llm-apikey 2"});
+    EXPECT_EQ(Each(Store().GetEmbeddingCreditList("p", {"openai", "qwen"}), &Credential::name),
+              std::vector<std::string>{"llm-apikey 2"});
 }
 
 TEST_P(CredentialsTest, BotsFollowEveryChange) {

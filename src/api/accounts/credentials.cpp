@@ -2,6 +2,7 @@
 
 #include "accounts/credentials/credential_kinds.h"
 #include "accounts/credentials/credentials.h"
+#include "ai/models/providers.h"
 #include "api/frame/routes.h"
 
 namespace api {
@@ -126,7 +127,7 @@ void CredentialApi::Register(Routes& routes) {
     });
 
     routes.Post("/credential/embedding_list", Right::Read, [this](const Caller& caller) {
-        const auto list = credentials_.GetEmbeddingCreditList(caller.project);
+        const auto list = credentials_.GetEmbeddingCreditList(caller.project, ai::EmbeddingProviders());
         return Entries(caller, static_cast<std::int64_t>(list.size()), list);
     });
 
