@@ -7,6 +7,7 @@
 #include "agents/bundle.h"
 #include "ai/bundle.h"
 #include "api/accounts/account.h"
+#include "api/accounts/belongings.h"
 #include "api/accounts/credentials.h"
 #include "api/accounts/github.h"
 #include "api/accounts/messages.h"
@@ -102,6 +103,7 @@ struct Api::State {
         ownAccount.Register(routes);
         github.Register(routes);
         accounts.Register(routes);
+        belongings.Register(routes);
         roles.Register(routes);
         projects.Register(routes);
         workflows.Register(routes);
@@ -159,6 +161,13 @@ struct Api::State {
     OwnAccountApi ownAccount{services.settings, services.accounts, sessions};
     GithubApi github{services.settings, services.client, services.accounts.users, sessions};
     AccountApi accounts{services.settings, services.accounts, sessions};
+    BelongingsApi belongings{{.settings = services.settings,
+                              .databases = services.databases,
+                              .accounts = services.accounts,
+                              .runs = services.runs.archive.runCounts,
+                              .forms = services.workspace.forms,
+                              .dataTables = services.workspace.dataTables,
+                              .knowledge = services.ai.knowledgeBases}};
     RoleApi roles{services.accounts.roles, services.accounts.menus};
     ProjectApi projects{services.settings, services.accounts.projects, services.accounts.membersAtWork,
                         services.accounts.dataOwners, *services.state.cache};

@@ -22,6 +22,7 @@ GET:/v1/auth/github/callback                         invalid  invalid  invalid  
 /v1/user/list                                        ok       ok       ok       denied   denied   sign-in
 /v1/user/search                                      ok       ok       ok       denied   denied   sign-in
 /v1/user/delete                                      ok       denied   denied   denied   denied   sign-in  {"ids":[]}
+/v1/user/belongings                                  ok       denied   denied   denied   denied   sign-in  {"id":1}
 /v1/user/enabled                                     missing  denied   denied   denied   denied   sign-in  {"id":4711}
 /v1/user/assign_role                                 invalid  denied   denied   denied   denied   sign-in  {"userId":0}
 /v1/user/modify_user_password                        ok       denied   denied   denied   denied   sign-in  {"username":"new","newPassword":"Friendly#2"}

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { administrator, colleague } from "../api/people.mjs";
+import { administrator, colleague, person } from "../api/people.mjs";
 import { createAccount, expectGone, expectVisible, rowAction, signIn, withEditor } from "./browser.mjs";
 
 const password = "Friendly#1";
@@ -154,4 +154,35 @@ test("a long list is searched and paged", async () => {
   await admin.getByRole("searchbox", { name: "Search accounts" }).fill("nobody of this name");
   await admin.getByRole("button", { name: "Clear search" }).click();
   await expectVisible(admin.getByRole("row", { name: /quenrift/ }));
+});
+
+test("whoever deletes an account is told what goes with it, and who loses or gets something", async () => {
+  const api = await administrator(server);
+  const [ann, ben] = [await colleague(server, api, "ann"), await colleague(server, api, "ben")];
+  const join = (newcomer, { url }) => newcomer.get(new URL(url).pathname);
+  const { uuid } = await ann.post("/v1/project/create", { name: "Support" });
+  await join(ben, await ann.post("/v1/project/createInviteUrl", { uuid }));
+  const apps = [{ instId: "a", name: "Begin", template: "start-trigger", positions: [0, 0] }];
+  const workflow = { name: "Tea", desc: "", engine: "standard", apps };
+  for (const headers of [{ Project: "0" }, { Project: uuid }]) await ann.post("/v1/workflow/create", workflow, headers);
+  const account = { username: "cleo", newPassword: password, passwordAgain: password, projectUuids: [ben.project] };
+  await api.post("/v1/user/create_account", account);
+  const cleo = person(server, { Project: ben.project });
+  await cleo.signIn("cleo");
+  await cleo.post("/v1/workflow/create", workflow);
+
+  const dialog = admin.getByRole("dialog");
+  for (const [name, words] of [
+    ["ann", [/Workflows: 2$/, /^Other members lose these projects, too: Support \(ben\)\./]],
+    ["cleo", [/^Workflows in projects of other people pass to ben\.$/]],
+  ]) {
+    await admin.goto(`/#/setting?search=${name}`);
+    await rowAction(admin, name, "Delete");
+    await expectVisible(dialog);
+    const lines = await dialog.getByRole("listitem").allInnerTexts();
+    assert.equal(lines.length, words.length);
+    words.forEach((expected, at) => assert.match(lines[at], expected));
+    await dialog.getByRole("button", { name: "Cancel" }).click();
+    await expectGone(dialog);
+  }
 });

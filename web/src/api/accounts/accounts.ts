@@ -1,6 +1,7 @@
 import { retry } from "../../state/retry";
 import { call, countSignIn, personalProject, read } from "../call";
 import type { Page, Query } from "../page";
+import type { ProjectTitle } from "./projects";
 
 export interface Me {
   user: string;
@@ -76,6 +77,17 @@ export const setPassword = ({ name }: Account, newPassword: string) =>
 
 export const setTelegramId = ({ name }: Account, telegramID: string) =>
   call("user/modify_telegram_id", { body: { username: name, telegramID }, project });
+
+// What goes with an account once it is deleted.
+export interface Belongings {
+  counts: Record<"workflows" | "runs" | "dataTables" | "knowledge" | "forms" | "credentials" | "files", number>;
+  // Those of its projects that have other members.
+  shared: (ProjectTitle & { members: string[] })[];
+  // Who gets its workflows in other projects.
+  heirs: string[];
+}
+
+export const fetchBelongings = (id: number) => read<Belongings>("user/belongings", { body: { id }, project });
 
 export const deleteAccount = (id: number) => call("user/delete", { body: { ids: [id] }, project });
 
