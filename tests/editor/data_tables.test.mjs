@@ -104,9 +104,39 @@ test("cells are edited by keyboard, and a value that doesn't fit is explained an
   await expectCells(2, ["No", "No", "Yes"]);
 });
 
+test("an input method composes a word from its first key on, and Escape gives it up", async () => {
+  const keyboard = await page.context().newCDPSession(page);
+  const compose = async (...steps) => {
+    for (const text of steps) {
+      // The key is the input method's.
+      await keyboard.send("Input.dispatchKeyEvent", { type: "rawKeyDown", key: "Process", windowsVirtualKeyCode: 229 });
+      await keyboard.send("Input.imeSetComposition", { text, selectionStart: text.length, selectionEnd: text.length });
+    }
+  };
+  await cell(1, 0).click();
+  await compose("n", "ni", "ni h", "ni hao");
+  assert.equal(await page.getByRole("textbox", { name: "email" }).inputValue(), "ni hao");
+  // The first Escape is the input method's, too.
+  await compose("");
+  await page.keyboard.press("Escape");
+  await expectCells(0, ["grace@example.com", "ada@example.com!", "ada@example.com"]);
+
+  await page.keyboard.press("ArrowUp");
+  await compose("n", "ni hao");
+  await keyboard.send("Input.insertText", { text: "你好" });
+  await page.keyboard.press("Enter");
+  await expectCells(0, ["你好", "ada@example.com!", "ada@example.com"]);
+  await page.keyboard.press("Home");
+  await page.keyboard.press("ArrowUp");
+  await page.keyboard.type("grace@example.com");
+  await page.keyboard.press("Enter");
+  await expectCells(0, ["grace@example.com", "ada@example.com!", "ada@example.com"]);
+  await keyboard.detach();
+});
+
 test("rows are added, filtered, chosen and deleted, columns added and removed", async () => {
   await button("Row").click();
-  await expectVisible(page.locator("tbody tr:first-child td:focus"));
+  await expectVisible(page.locator("tbody tr:first-child td:focus-within"));
   await page.keyboard.type("linus@example.com");
   await page.keyboard.press("Enter");
   await expectCells(0, ["linus@example.com", "grace@example.com", "ada@example.com!", "ada@example.com"]);

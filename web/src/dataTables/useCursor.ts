@@ -15,7 +15,7 @@ export function useCursor(body: Ref<HTMLElement | null>, size: () => { rows: num
   async function show() {
     const mine = ++step;
     await nextTick();
-    if (mine === step) body.value?.querySelector<HTMLElement>("td[tabindex='0']")?.focus();
+    if (mine === step) body.value?.querySelector<HTMLElement>("[tabindex='0']")?.focus();
   }
 
   const within = (place: number, count: number) => Math.max(0, Math.min(place, count - 1));

@@ -1,7 +1,8 @@
 import { ElMessage } from "element-plus";
-import { onScopeDispose, watch, type Ref } from "vue";
+import { onScopeDispose, ref, watch, type Ref } from "vue";
 import type { Column, Row } from "../api/workspace/dataTables";
 import { announce } from "../forms/announce";
+import { isComposing } from "../forms/isComposing";
 import { t } from "../state/language";
 import { isOn, showCell, switchKey, today, typedCell } from "./cells";
 import { useCursor, type Step } from "./useCursor";
@@ -50,6 +51,9 @@ export function useEditing(options: Options, body: Ref<HTMLElement | null>, pick
     const begin = type === "datetime" && !cell && !options.readOnly ? today() : typedCell(type, cell);
     typed.value = text ?? options.rows.refusalOf(row, name)?.typed ?? begin;
   }
+
+  // Somebody types into the field that waits over the cell.
+  const begin = () => edit("");
 
   async function write(text: string) {
     const [row, column] = here();
@@ -110,23 +114,25 @@ export function useEditing(options: Options, body: Ref<HTMLElement | null>, pick
   }
 
   function press(event: KeyboardEvent) {
-    if (event.target instanceof HTMLTableCellElement && take(event, event.ctrlKey || event.metaKey))
-      event.preventDefault();
+    if (typed.value !== undefined || !cellOf(event) || isComposing(event)) return;
+    if (take(event, event.ctrlKey || event.metaKey)) event.preventDefault();
   }
 
   const cellOf = ({ target }: Event) => (target as Element).closest<HTMLTableCellElement>("td:not(.fixed)");
 
   function enter(event: FocusEvent) {
     const cell = cellOf(event);
-    if (!cell || cell !== event.target) return;
+    if (!cell || typed.value !== undefined) return;
     leaving = false;
     at.row = (cell.parentElement as HTMLTableRowElement).sectionRowIndex;
     at.column = cell.cellIndex - 1;
+    // The field over a text has the focus in the cell's place.
+    if (cell === event.target) void cursor.show();
   }
 
   // A second click on a cell edits it, also by finger. A switch turns at the first.
   let again = false;
-  const touch = (event: MouseEvent) => void (again = cellOf(event) === document.activeElement);
+  const touch = (event: PointerEvent) => void (again = cellOf(event)?.contains(document.activeElement) ?? false);
 
   function click(event: MouseEvent) {
     if (!cellOf(event) || typed.value !== undefined) return;
@@ -139,7 +145,10 @@ export function useEditing(options: Options, body: Ref<HTMLElement | null>, pick
   function copy(event: ClipboardEvent) {
     if (!holdsFocus() || getSelection()?.isCollapsed === false) return;
     const [row, { name, type }] = here();
-    event.clipboardData?.setData("text/plain", showCell(type, row.cells[name]));
+    // Neither spreadsheets nor cells read a date in words.
+    const text =
+      type === "datetime" ? typedCell(type, row.cells[name]).replace("T", " ") : showCell(type, row.cells[name]);
+    event.clipboardData?.setData("text/plain", text);
     event.preventDefault();
   }
 
@@ -150,10 +159,17 @@ export function useEditing(options: Options, body: Ref<HTMLElement | null>, pick
     event.preventDefault();
   }
 
+  // What pointed last; "" once a key was pressed since. After a finger it stays: a field that waited for keys would bring up
+  // the screen's keyboard at the first touch.
+  const pointer = ref(matchMedia("(pointer: coarse)").matches ? "touch" : "");
+
   const listening = new AbortController();
+  const early = { capture: true, signal: listening.signal };
+  document.addEventListener("pointerdown", ({ pointerType }) => (pointer.value = pointerType), early);
+  document.addEventListener("keydown", () => pointer.value === "touch" || (pointer.value = ""), early);
   document.addEventListener("copy", copy, { signal: listening.signal });
   document.addEventListener("paste", paste, { signal: listening.signal });
   onScopeDispose(() => listening.abort());
 
-  return { at, typed, goTo: cursor.goTo, finish, cancel, press, enter, touch, click };
+  return { at, typed, pointer, goTo: cursor.goTo, begin, finish, cancel, press, enter, touch, click };
 }
