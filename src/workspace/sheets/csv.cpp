@@ -46,6 +46,7 @@ public:
         const bool names_it = base::SameIgnoringCase(content.substr(0, kNamed.size()), kNamed) &&
                               content.find_first_of("\r\n") == kNamed.size() + 1;
         separator_ = names_it ? content[kNamed.size()] : SeparatorOf(content);
+        sheet_.separator = separator_;
         if (!names_it) return;
         rest_.remove_prefix(kNamed.size() + 1);
         SkipLineBreak();
