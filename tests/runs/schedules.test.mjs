@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
 import { startServer } from "../support/server.mjs";
-import { administrator, query } from "../api/people.mjs";
+import { administrator, colleague, person, query } from "../api/people.mjs";
 import { node } from "../api/trials.mjs";
 
 let server;
@@ -116,6 +116,47 @@ test("on the engine for quick runs, too, none begins beside one that somebody ha
   assert.equal(list?.length ?? 0, 0);
   assert.equal(query(server, `select count(*) from open_run where workflow_id=${id}`), "1");
   await owner.post("/v1/workflow/delete", { ids: [id] });
+});
+
+test("a project's schedules pause while nobody could switch them off, and make up for nothing", async () => {
+  const [pia, reader] = [await colleague(server, owner, "pia"), await colleague(server, owner, "reader")];
+  query(
+    server,
+    `insert into project_member (project_uuid, member, permission) values ('${pia.project}', 'reader', 'read')`,
+  );
+  const missed = new Date(Date.now() + 8000);
+  const time = `${missed.getSeconds()} ${missed.getMinutes()} ${missed.getHours()} * * *`;
+  const create = async (document) => (await pia.post("/v1/workflow/create", document)).id;
+  const [each, daily] = [await create(scheduled("* * * * * *")), await create(scheduled(time))];
+  const api = node("start", "async-api", { module: "m", function: "f", method: "POST" });
+  await create({ ...scheduled(""), apps: [api] });
+  const { id } = (await owner.post("/v1/user/list", { keyword: "pia" })).list[0];
+  const enable = (enabled) => owner.post("/v1/user/enabled", { id, enabled });
+  const asReader = (path, ...body) => reader[body.length ? "post" : "get"](path, ...body, { Project: pia.project });
+  const seen = async () => {
+    const lists = await Promise.all(["cron_list", "list"].map((path) => asReader(`/v1/workflow/${path}`, {})));
+    const { nextStart } = await asReader(`/v1/workflow/start_problem/${daily}`);
+    return [...lists.map(({ list }) => list.filter(({ paused }) => paused).length), nextStart !== ""];
+  };
+  await furtherRuns(each, 1);
+  assert.deepEqual(await seen(), [0, 0, true]);
+
+  await enable(false);
+  await assertQuiet(each);
+  assert.deepEqual(await seen(), [2, 2, false]);
+  assert.ok((await person(server).post(`/v1/api/${pia.project}/m/f`)).uid, "its addresses go on");
+  await server.end();
+  await server.start();
+  await assertQuiet(each);
+  while (Date.now() < missed.getTime() + 1000) await pause(100);
+
+  const back = Date.now();
+  await enable(true);
+  assert.ok((await furtherRuns(each, 1))[0] * 1000 >= back - 1000);
+  await server.end();
+  await server.start();
+  await furtherRuns(each, 1);
+  assert.equal(countRuns(daily), 0);
 });
 
 test("a mistake in a schedule is named and nothing is saved", async () => {

@@ -93,6 +93,8 @@ struct DisplayProject {
     bool isDefault = false;
     std::string name;
     std::vector<std::string> members;  // without the owner
+    std::vector<std::string> readers;  // those of them who may change nothing
+    bool isDeserted = false;
     std::int64_t fileCount = 0;
     double fileSize = 0;
     std::int64_t snippetCount = 0;
@@ -101,7 +103,7 @@ struct DisplayProject {
     base::Time updateAt;
 };
 BOOST_DESCRIBE_STRUCT(DisplayProject, (),
-                      (uuid, user, isDefault, name, members, fileCount, fileSize, snippetCount, snippetSize, createAt,
-                       updateAt))
+                      (uuid, user, isDefault, name, members, readers, isDeserted, fileCount, fileSize, snippetCount,
+                       snippetSize, createAt, updateAt))
 
 }  // namespace accounts

@@ -54,12 +54,13 @@ struct ListedWorkflow {
     std::string triggerUrl;
     std::string engine;
     std::string problem;  // why its start fails at the moment, though it is on
+    bool paused = false;  // it is on, but its schedule is paused
     base::Time createAt;
     base::Time updateAt;
 };
 BOOST_DESCRIBE_STRUCT(ListedWorkflow, (),
                       (id, name, user, desc, enabled, agentEnabled, triggerApp, triggerToken, triggerUrl, engine,
-                       problem, createAt, updateAt))
+                       problem, paused, createAt, updateAt))
 
 struct WorkflowListAnswer {
     std::int64_t total = 0;
@@ -115,13 +116,14 @@ struct ListedCron {
     std::int64_t id = 0;
     std::int64_t workflowId = 0;
     bool enabled = false;
+    bool paused = false;
     std::string name;
     std::string user;
     std::string cron;
     base::Time createAt;
     base::Time updateAt;
 };
-BOOST_DESCRIBE_STRUCT(ListedCron, (), (id, workflowId, enabled, name, user, cron, createAt, updateAt))
+BOOST_DESCRIBE_STRUCT(ListedCron, (), (id, workflowId, enabled, paused, name, user, cron, createAt, updateAt))
 
 struct Id {
     std::int64_t id = 0;
@@ -191,6 +193,7 @@ void WorkflowListsApi::RegisterLists(Routes& routes) {
         for (const workflows::WorkflowItem& item : page.list) ids.push_back(item.id);
         auto commands = voice_assistant_.GetCommands(ids);
         commands.merge(bot_commands_.GetKeywords(ids));
+        const bool are_paused = accounts::IsDeserted(databases_, caller.project);
         WorkflowListAnswer answer{.total = std::min(page.total, kMaxCounted)};
         for (workflows::WorkflowItem& item : page.list) {
             // The address of an API is no secret; any other token admits whoever knows it.
@@ -208,6 +211,7 @@ void WorkflowListsApi::RegisterLists(Routes& routes) {
                                    .triggerUrl = url,
                                    .engine = item.engine,
                                    .problem = item.enabled ? ProblemOfStart(item.triggerApp, item.id) : "",
+                                   .paused = are_paused && item.enabled && triggers::StartsByTheClock(item.triggerApp),
                                    .createAt = item.createAt,
                                    .updateAt = item.updateAt});
         }
@@ -267,11 +271,13 @@ void WorkflowListsApi::RegisterLists(Routes& routes) {
                                                                 .enabled = IsEnabled(request.status),
                                                                 .limit = request.limit,
                                                                 .offset = request.offset});
+        const bool are_paused = accounts::IsDeserted(databases_, caller.project);
         std::vector<ListedCron> list;
         for (const triggers::Crontab& row : page.list)
             list.push_back({.id = row.id,
                             .workflowId = row.workflowId,
                             .enabled = row.enabled,
+                            .paused = are_paused && row.enabled,
                             .name = row.name,
                             .user = row.user,
                             .cron = row.cron,

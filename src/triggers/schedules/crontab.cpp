@@ -8,6 +8,7 @@
 
 #include <vector>
 
+#include "accounts/projects/projects.h"
 #include "base/reason.h"
 #include "base/text/values.h"
 #include "triggers/schedules/schedule.h"
@@ -86,7 +87,7 @@ std::optional<base::Time> NextStart(storage::Databases& databases, std::int64_t 
         return connection.Find<Crontab>("where workflow_id=? and enabled=? and " + std::string(kByCrontab), workflow_id,
                                         true);
     });
-    if (!row) return std::nullopt;
+    if (!row || accounts::IsDeserted(databases, row->project)) return std::nullopt;
     return NextDue(ParseSchedule(row->cron), std::chrono::floor<std::chrono::seconds>(base::Now()), LocalZone);
 }
 

@@ -63,7 +63,8 @@ struct CrontabFilter {
 // Those of the kind "crontab", newest first: a feed's schedule belongs to its feeds.
 accounts::Page<Crontab> GetCrontabList(storage::Databases& databases, const CrontabFilter& filter);
 
-// When such a workflow starts next. Nothing for one that is off, or that something else starts.
+// When such a workflow starts next. Nothing for one that is off or in a deserted project, or that something else
+// starts.
 std::optional<base::Time> NextStart(storage::Databases& databases, std::int64_t workflow_id);
 
 }  // namespace triggers

@@ -1,9 +1,9 @@
 #include "triggers/schedules/schedules.h"
 
 #include <algorithm>
-#include <set>
 #include <vector>
 
+#include "accounts/projects/project.h"
 #include "base/error.h"
 #include "base/log/log.h"
 #include "runs/records/run_tables.h"
@@ -36,9 +36,10 @@ std::string TaskName(std::int64_t workflow_id) { return std::to_string(workflow_
 
 // This process may not have heard of a change yet. A due time from before the change still counts.
 bool IsInForce(storage::Connection& main, const CrontabLog& row) {
-    const auto stored =
-        main.Find<Crontab>("where workflow_id=? and exists (select 1 from workflow where id=? and enabled=?)",
-                           row.workflowId, row.workflowId, true);
+    static const std::string where =
+        "where workflow_id=? and exists (select 1 from workflow where id=? and enabled=?) and not (" +
+        accounts::IsDeserted("crontab.project") + ")";
+    const auto stored = main.Find<Crontab>(where, row.workflowId, row.workflowId, true);
     return stored && (stored->cron == row.cron || row.due <= stored->since);
 }
 
@@ -131,23 +132,38 @@ void Schedules::Sync() {
 }
 
 void Schedules::FollowRows(After what) {
-    const auto rows = databases_.Main().Read([](storage::Connection& connection) {
-        return connection.Select<Crontab>(
-            "where enabled=? and workflow_id in (select id from workflow where enabled=?)", true, true);
+    const auto [rows, paused] = databases_.Main().Read([](storage::Connection& connection) {
+        static const std::string of_deserted = "select workflow_id from crontab where " +
+                                               accounts::IsDeserted("crontab.project") + " order by workflow_id";
+        return std::pair(
+            connection.Select<Crontab>("where enabled=? and workflow_id in (select id from workflow where enabled=?)",
+                                       true, true),
+            connection.List<std::int64_t>(of_deserted));
     });
     std::set<std::int64_t> wanted;
-    for (const Crontab& row : rows) {
+    for (Crontab row : rows) {
+        if (std::ranges::binary_search(paused, row.workflowId)) continue;
         wanted.insert(row.workflowId);
         if (const auto known = followed_.find(row.workflowId); known != followed_.end() && known->second == row.cron)
             continue;
+        if (paused_.contains(row.workflowId)) EndPause(row);
         AddTask(row, what);
         followed_[row.workflowId] = row.cron;
     }
+    paused_ = {paused.begin(), paused.end()};
     std::erase_if(followed_, [&](const auto& known) {
         if (wanted.contains(known.first)) return false;
         scheduler_->DeleteTask(TaskName(known.first));
         base::log::Info("delete crontab task, workflow id:{}", known.first);
         return true;
+    });
+}
+
+// What fell due meanwhile isn't made up for, not even after a restart.
+void Schedules::EndPause(Crontab& row) {
+    row.since = Now().time_since_epoch().count();
+    databases_.Main().Write([&](storage::Connection& connection) {
+        connection.Update<Crontab>("since=? where workflow_id=?", row.since, row.workflowId);
     });
 }
 
@@ -184,7 +200,8 @@ void Schedules::StartRun(const Crontab& schedule, Moment due, bool is_retry) {
         base::log::Info("[crontab] workflow {} has had its run of {}", workflow_id, base::TimeText(due));
     } catch (const base::Error& error) {
         if (error.Code() == base::codes::kNotExist) {
-            base::log::Info("[crontab] workflow {} was changed, switched off or deleted as it fell due", workflow_id);
+            base::log::Info("[crontab] workflow {} was changed, paused, switched off or deleted as it fell due",
+                            workflow_id);
             return;
         }
         // A workflow that is refused now will be refused again.

@@ -2,6 +2,7 @@
 
 #include <map>
 #include <mutex>
+#include <set>
 #include <string>
 
 #include "runs/runs.h"
@@ -35,6 +36,7 @@ public:
 private:
     enum class After { Change, Restart };
     void FollowRows(After what);
+    void EndPause(Crontab& row);
     void AddTask(const Crontab& row, After what);
     void StartRun(const Crontab& schedule, Moment due, bool is_retry = false);
     void TryAgain(const Crontab& schedule, Moment due);
@@ -44,6 +46,7 @@ private:
     std::mutex mutex_;                              // serialises reading the rows and updating the scheduler
     Scheduler* scheduler_ = nullptr;                // null until Start
     std::map<std::int64_t, std::string> followed_;  // the schedule of each workflow that the scheduler has
+    std::set<std::int64_t> paused_;                 // workflows whose schedules were paused at the last look
 };
 
 // The moment after which due times count after downtime: the last one that was missed still does, unless it is over an

@@ -6,6 +6,8 @@ export interface Project {
   isDefault: boolean;
   name: string;
   members: string[] | null;
+  readers: string[] | null; // those of them who may change nothing
+  isDeserted: boolean; // nobody who may change it can sign in
   createAt: string;
   // Of its files, with those of the snippets.
   fileCount: number;

@@ -18,6 +18,8 @@ export interface ApiRow extends Trigger {
 
 export interface CronRow extends Trigger {
   cron: string;
+  // It is on, but nobody is left who could switch it off.
+  paused: boolean;
 }
 
 export interface SocketRow extends Trigger {

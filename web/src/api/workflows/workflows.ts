@@ -14,6 +14,8 @@ export interface WorkflowRow {
   engine: string;
   // Why its start fails at the moment, though it is on.
   problem: string;
+  // It is on, but its schedule is paused.
+  paused: boolean;
   createAt: string;
   updateAt: string;
 }
