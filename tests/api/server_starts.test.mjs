@@ -9,7 +9,7 @@ import { mysqlSettings, startDatabase } from "../support/databases.mjs";
 import { startRelay } from "../support/relay.mjs";
 import { startOneServer } from "../support/server.mjs";
 import { administrator } from "./people.mjs";
-import { tryNode, until } from "./trials.mjs";
+import { node, tryNode, until } from "./trials.mjs";
 
 const needsRoot = { skip: process.getuid() !== 0 && "only root can become another user" };
 const nobody = 65534;
@@ -89,6 +89,30 @@ test("a start after a kill stores anew what was left, and says which build it is
   await server.start();
   assert.equal(existsSync(log), false);
   assert.match(server.output, /^\[INFO\]: \S+ - Quenrift v[\d.]+, commit \w+/);
+});
+
+test("whoever changes to MySQL reads where the workflows are, until there are others", async (t) => {
+  const database = await startDatabase("mariadb");
+  const server = await startOneServer({});
+  t.after(async () => {
+    await server.stop();
+    await database.stop();
+  });
+  const conf = join(server.folder, "conf/app.conf");
+  const change = () => writeFileSync(conf, `${settingsOf(server)}\n${mysqlSettings(database.account)}\n`);
+  for (const [before, place] of [
+    [change, join(server.folder, "quenrift.db")],
+    [() => {}, undefined],
+  ]) {
+    const workflow = { name: "Nightly", desc: "", engine: "standard", apps: [node("start", "start-trigger")] };
+    const { error } = await (await administrator(server)).post("/v1/workflow/create", workflow);
+    assert.equal(error, undefined);
+    await server.end();
+    before();
+    server.output = "";
+    await server.start();
+    assert.equal(server.output.match(/workflows in (\S+) come back only with DbDriver = sqlite3/)?.[1], place);
+  }
 });
 
 test("the server works on when nobody reads its output any more", async (t) => {
