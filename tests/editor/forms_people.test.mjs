@@ -523,6 +523,11 @@ test("a number is read as it was meant, or not at all", async () => {
     ["12 50", null],
     ["1 2500", null],
     ["1,000", null],
+    ["1,234.5", 1234.5],
+    ["1.234,5", 1234.5],
+    ["1.234.567", 1234567],
+    ["0,125", 0.125],
+    ["1.234", 1.234],
   ])
     assert.equal(read(entry), number, entry);
 });

@@ -1,4 +1,4 @@
-// What people have written in the way of their country.
+// What people have written in the way of their country: in a file, in a cell, or copied from a spreadsheet.
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { administrator } from "../api/people.mjs";
@@ -9,7 +9,7 @@ let owner;
 
 withEditor(async ({ server, browser }) => {
   owner = await administrator(server);
-  page = await browser.administrator({ locale: "de-DE" });
+  page = await browser.administrator({ locale: "de-DE", permissions: ["clipboard-read", "clipboard-write"] });
 });
 
 const dialog = () => page.getByRole("dialog");
@@ -40,4 +40,42 @@ test("what a file leaves open is asked once, before anything is stored", async (
   await send();
   await expectGone(dialog());
   assert.deepEqual(await rowsOf(uid), [{ Name: "Père", Betrag: "12500", Tag: "2026-02-03T00:00:00Z" }]);
+});
+
+test("a cell reads what was typed or pasted as its author meant it, or says why not", async () => {
+  const uid = await open([
+    { name: "amount", type: "number" },
+    { name: "day", type: "datetime" },
+  ]);
+  await owner.post("/v1/data_table/add_row", { uid, data: { day: "2026-03-02 09:05" } });
+  await owner.post("/v1/data_table/add_row", { uid, data: {} });
+  await page.reload();
+  const cell = (row, column) => page.locator("tbody tr").nth(row).locator("td").nth(column);
+  const paste = async (text) => {
+    await page.evaluate((copied) => navigator.clipboard.writeText(copied), text);
+    await page.keyboard.press("Control+V");
+  };
+  await cell(0, 0).click();
+  await page.keyboard.type("1.234");
+  await page.keyboard.press("Enter");
+  await expectVisible(page.getByText("„1.234“ kann 1234 oder 1,234 heißen."));
+  await paste("1.234,50\n");
+  await expectVisible(page.getByRole("gridcell", { name: "1234,5" }));
+  await cell(0, 1).click();
+  await paste("31.12.2026 14:30");
+  await expectVisible(page.getByRole("gridcell", { name: "31.12.2026, 14:30" }));
+  await paste("2/3/2026");
+  await expectVisible(page.getByText("„2/3/2026“ kann 02.03.2026 oder 03.02.2026 heißen."));
+  await page.keyboard.press("Escape");
+
+  await cell(1, 1).click();
+  await page.keyboard.press("Control+C");
+  await cell(0, 1).click();
+  await page.keyboard.press("Control+V");
+  await expectVisible(page.getByRole("gridcell", { name: "02.03.2026, 09:05" }).nth(1));
+  const day = "2026-03-02T09:05:00Z";
+  assert.deepEqual(await rowsOf(uid), [
+    { amount: "1234.5", day },
+    { amount: null, day },
+  ]);
 });

@@ -20,7 +20,7 @@ withEditor(
   { env: { TZ: "Asia/Kolkata" } },
 );
 
-test("a file and a task are shown by the reader's clock", async () => {
+test("a file, a task and a moment in a table are shown by the reader's clock, and changed by it", async () => {
   await owner.post("/v1/file/update", { filename: "notes.txt", key: "notes.txt", content: "", create: true });
   const { uuid } = (await owner.post("/v1/project/list")).list[0];
   const evening = new Date("2026-03-01T23:30:00-03:00");
@@ -39,10 +39,25 @@ test("a file and a task are shown by the reader's clock", async () => {
   );
   await page.goto(`/#/agent_scheduled_tasks/task?uid=${uid}`);
   await expectVisible(page.getByRole("listitem").filter({ hasText: "Jan 1, 2036, 11:30 PM" }));
+
+  const columns = ["seen", "due"].map((name) => ({ name, type: "datetime" }));
+  const table = await owner.post("/v1/data_table/create", { name: "Visits", columns });
+  const data = { seen: "2026-03-02T08:00:00+05:30", due: "2026-03-02 08:00" };
+  await owner.post("/v1/data_table/add_row", { uid: table.uid, data });
+  await page.goto(`/#/data_table_list/${table.uid}`);
+  await expectVisible(page.getByRole("gridcell", { name: "Mar 2, 2026, 8:00 AM" }));
+  await page.getByRole("gridcell", { name: "Mar 1, 2026, 11:30 PM" }).dblclick();
+  assert.equal(await page.getByLabel("seen").last().inputValue(), "2026-03-01T23:30");
+  await page.getByLabel("seen").last().fill("2026-03-01T22:30");
+  await page.keyboard.press("Enter");
+  await expectVisible(page.getByRole("gridcell", { name: "Mar 1, 2026, 10:30 PM" }));
+  const [{ seen, due }] = (await owner.post("/v1/data_table/rows", { uid: table.uid, limit: 1 })).rows;
+  assert.deepEqual([seen, due], ["2026-03-02T07:00:00+05:30", "2026-03-02T08:00:00Z"]);
 });
 
 test("a time without a zone stays as it is, also in a night when the clock changes", async () => {
   const { formatDate, formatTime } = await load("state/formats");
+  const { showCell, typedCell, readCell } = await load("dataTables/cells");
   const zone = process.env.TZ;
   try {
     for (const place of ["Europe/Berlin", "America/Sao_Paulo", "Asia/Shanghai", "UTC"]) {
@@ -50,6 +65,16 @@ test("a time without a zone stays as it is, also in a night when the clock chang
       // Berlin skips this hour.
       assert.equal(formatTime("2026-03-29 02:30:00", "short"), "Mar 29, 2026, 2:30 AM", place);
       assert.equal(formatDate("2026-03-29"), "Mar 29, 2026", place);
+      const cells = [
+        ["2026-03-29T02:30:00Z", "Mar 29, 2026, 2:30 AM"],
+        ["2026-03-29T00:00:00Z", "Mar 29, 2026"],
+        ["2026-03-29T02:30:07.5Z", "Mar 29, 2026, 2:30:07 AM (UTC)"],
+      ];
+      for (const [cell, shown] of cells) {
+        assert.equal(showCell("datetime", cell), shown, place);
+        const typed = typedCell("datetime", cell);
+        assert.equal(readCell("datetime", typed, cell), cell.slice(0, 19).replace("T", " "), place);
+      }
     }
   } finally {
     if (zone === undefined) delete process.env.TZ;

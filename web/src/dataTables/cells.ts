@@ -1,16 +1,24 @@
 import { InputError } from "../api/explain";
 import type { Cell } from "../api/workspace/dataTables";
+import { formatDate, formatTime } from "../state/formats";
+import { datesMeant, numbersMeant } from "../state/entered";
 import { languageTag, t } from "../state/language";
 
 // How the text in a cell is shown and typed, by the type of its column. What doesn't fit its type, as an import or a
 // workflow may leave it, is shown as it is.
 
-// "2026-03-15T09:30:00Z". Without a zone it is the time on the wall, wherever one looks.
-const timePattern = /^(\d{4}-\d\d-\d\d)(?:[T ](\d\d:\d\d)(:\d\d)?(?:\.\d+)?)?\s?(Z|[+-]\d\d:\d\d)?$/;
+// "2026-03-15T09:30:00+02:00". The server puts a "Z" behind a time that somebody has written without a zone.
+function readTime(text: string | null) {
+  const pattern = /^(\d{4}-\d\d-\d\d)(?:[T ](\d\d:\d\d)(:\d\d)?(\.\d+)?)?\s?(?:(Z)|([+-]\d\d:\d\d))?$/;
+  const [, date, minutes = "00:00", seconds = ":00", fraction, utc = "", offset = ""] = pattern.exec(text ?? "") ?? [];
+  const clock = `${date}T${minutes}${seconds}`;
+  return Number.isNaN(Date.parse(`${clock}Z`)) ? undefined : { clock, fraction, utc, offset };
+}
 
-const zoneOf = (cell: Cell) => timePattern.exec(cell ?? "")?.[4] ?? "";
-
-const decimalComma = () => (1.5).toLocaleString(languageTag()).includes(",");
+// What clocks show that are so far ahead of UTC.
+const clockAt = (moment: number, ahead: number) => new Date(moment + ahead).toISOString().slice(0, 19);
+const aheadOf = (offset: string) => -Date.parse(`1970-01-01T00:00:00${offset}`);
+const aheadHere = (moment: number) => -60_000 * new Date(moment).getTimezoneOffset();
 
 function showNumber(cell: string): string {
   const isNumber = cell.trim() !== "" && Number.isFinite(Number(cell));
@@ -19,13 +27,15 @@ function showNumber(cell: string): string {
   return Number(cell).toLocaleString(languageTag(), { useGrouping: false, maximumFractionDigits: 15 });
 }
 
+// A moment is shown, and changed, by the reader's clock. Without an offset, a time is the same wherever one looks.
 function showTime(cell: string): string {
-  const [, date, minutes = "00:00", seconds = ":00", zone = "Z"] = timePattern.exec(cell) ?? [];
-  const time = new Date(`${date}T${minutes}${seconds}Z`);
-  if (!date || Number.isNaN(time.getTime())) return cell;
-  const timeStyle = seconds !== ":00" ? "medium" : minutes !== "00:00" ? "short" : undefined;
-  const text = time.toLocaleString(languageTag(), { dateStyle: "medium", timeStyle, timeZone: "UTC" });
-  return zone === "Z" ? text : `${text} (${zone})`;
+  const time = readTime(cell);
+  if (!time) return cell;
+  const { clock, fraction, offset } = time;
+  if (!offset && clock.endsWith("T00:00:00")) return formatDate(clock);
+  const text = formatTime(clock + offset, clock.endsWith(":00") ? "short" : "medium");
+  // Only programs write parts of a second, and theirs is a moment in UTC.
+  return fraction && !offset ? `${text} (UTC)` : text;
 }
 
 // Whether a switch is on; undefined for what is neither.
@@ -46,39 +56,54 @@ export function showCell(type: string, cell: Cell): string {
   return type === "datetime" ? showTime(cell) : cell;
 }
 
-// When a row was made or changed, in the time of this browser.
-export const showMoment = (cell: Cell): string =>
-  cell ? new Date(cell).toLocaleString(languageTag(), { dateStyle: "medium", timeStyle: "short" }) : "";
+// When a row was made or changed.
+export const showMoment = (cell: Cell): string => (cell ? formatTime(cell, "short") : "");
 
 // What the field for a cell begins with.
 export function typedCell(type: string, cell: Cell): string {
   if (type !== "datetime" || !cell) return showCell(type, cell);
-  const [, date, minutes = "00:00", seconds = ":00"] = timePattern.exec(cell) ?? [];
-  return date ? `${date}T${minutes}${seconds === ":00" ? "" : seconds}` : "";
+  const time = readTime(cell);
+  if (!time) return "";
+  const moment = Date.parse(time.clock + time.offset);
+  return (time.offset ? clockAt(moment, aheadHere(moment)) : time.clock).replace(/:00$/, "");
 }
 
-// What somebody has typed or pasted, as the server keeps it. A time stays in the zone that the cell had before.
+// What a text means, unless that depends on the reader.
+function only([meant, other]: string[], type: string, value: string): string | undefined {
+  if (other === undefined) return meant;
+  const [one, two] = [meant, other].map((meaning) => showCell(type, meaning));
+  throw new InputError(t("data_tables.two_meanings", { value, one, two }));
+}
+
+// So much of a refused text is repeated: it may be a whole sheet.
+const mostRepeated = 100;
+
+// What somebody has typed or pasted, as the server keeps it. A moment stays one, in the zone that the cell had before.
 export function readCell(type: string, typed: string, before: Cell = null): Cell {
   const text = typed.trim();
   if (text === "") return null;
+  const value = text.slice(0, mostRepeated);
   if (type === "number") {
-    const number = decimalComma() ? text.replace(/^([^.,]*),([^.,]*)$/, "$1.$2") : text;
-    if (!Number.isFinite(Number(number))) throw new InputError(t("data_tables.no_number", { value: text }));
+    const number = only(numbersMeant(text), type, value);
+    if (number === undefined) throw new InputError(t("data_tables.no_number", { value }));
     // As the server refuses it.
     const isWhole = /^[-+]?\d+$/.test(number) && String(Number(number)) !== number;
     if (isWhole && BigInt(Number(number)) !== BigInt(number.replace("+", "")))
-      throw new InputError(t("data_tables.long_number", { value: text }));
+      throw new InputError(t("data_tables.long_number", { value }));
     return number;
   }
   if (type === "boolean") {
     const on = isOn(text);
-    if (on === undefined) throw new InputError(t("data_tables.no_switch", { value: text }));
+    if (on === undefined) throw new InputError(t("data_tables.no_switch", { value }));
     return on ? "1" : "0";
   }
   if (type === "datetime") {
-    const [, date, minutes = "00:00", seconds = ":00", zone = zoneOf(before)] = timePattern.exec(text) ?? [];
-    if (!date) throw new InputError(t("data_tables.no_date", { value: text }));
-    return `${date} ${minutes}${seconds}${zone}`;
+    const time = readTime(only(datesMeant(text), type, value) ?? text);
+    if (!time) throw new InputError(t("data_tables.no_date", { value }));
+    const offset = readTime(before)?.offset;
+    const isOfHere = offset && !time.utc && !time.offset;
+    const clock = isOfHere ? clockAt(Date.parse(time.clock), aheadOf(offset)) : time.clock;
+    return clock.replace("T", " ") + (isOfHere ? offset : time.utc + time.offset);
   }
   return typed;
 }

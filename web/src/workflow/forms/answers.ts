@@ -1,26 +1,21 @@
-import { formatDate, formatNumber, formatTime } from "../../state/formats";
+import { formatDate, formatTime } from "../../state/formats";
 import { t } from "../../state/language";
+import { decimalComma, numbersMeant } from "../../state/entered";
 import { asksTime, choicesOf, kindOf, labelsOf, type FormData, type FormField } from "./formData";
 
 // What is entered into a form, by the key of the field. A number is text until it is sent.
 export type Answers = Record<string, unknown>;
-
-const decimalComma = () => formatNumber(1.5).includes(",");
 
 const numberText = (value: unknown): string => {
   const text = value === undefined || value === null ? "" : String(value);
   return decimalComma() ? text.replace(".", ",") : text;
 };
 
-// Undefined for a text that is no number, or that could be two: "1,000" is one or a thousand, depending on the reader.
+// Undefined for a text that is no number, or that could be two.
 function readNumber(entered: string): number | undefined {
-  // Blanks only part the thousands.
-  const isParted = /^\s*[+-]?\d{1,3}(\s\d{3})+([.,]\d*)?\s*$/.test(entered);
-  const text = isParted ? entered.replace(/\s/g, "") : entered.trim();
-  const foreign = decimalComma() ? "." : ",";
-  if (!/^[+-]?(\d+([.,]\d*)?|[.,]\d+)$/.test(text)) return undefined;
-  if (text.includes(foreign) && /\D\d{3}$/.test(text)) return undefined;
-  const number = Number(text.replace(",", "."));
+  const [meant, other] = numbersMeant(entered);
+  if (meant === undefined || other !== undefined) return undefined;
+  const number = Number(meant);
   // More digits than a number holds would be changed in silence.
   return Math.abs(number) <= Number.MAX_SAFE_INTEGER ? number : undefined;
 }
@@ -98,7 +93,5 @@ export function inWords(field: FormField, value: unknown): string {
   if (kind === "choice") return String(nameOf(value));
   if (kind === "choices" && Array.isArray(value)) return value.map(nameOf).join("\n");
   if (kind !== "date") return typeof value === "object" ? JSON.stringify(value) : String(value);
-  if (asksTime(field)) return formatTime(String(value).replace(" ", "T"));
-  // Without a time, a date alone would count as midnight in London.
-  return formatDate(`${value}T00:00`);
+  return asksTime(field) ? formatTime(String(value)) : formatDate(String(value));
 }
