@@ -23,6 +23,7 @@ using runs::Status;
 constexpr std::int64_t kMaxFastCost = 60'000;
 // A run keeps the input and output of each step, so an endless loop would exhaust the memory.
 constexpr std::size_t kMaxSteps = 1'000'000;
+constexpr std::size_t kMaxLoopBytes = 1'000'000'000;
 // After this many steps a run releases its thread until its progress is saved: an endless run must neither fill the
 // memory nor delay shutdown.
 constexpr int kMaxStepsPerTurn = 1000;
@@ -345,6 +346,9 @@ std::unique_ptr<BaseApp> StandardEngine::Build(runs::Run& run, std::size_t numbe
             base::ThrowInvalid("the run has taken a million steps: does it ever end?", base::Because("endless"));
         instance = &run.At(number);
         const auto& node = run.NodeOf(*instance);
+        if (node.isInLoop && run.loopBytes > kMaxLoopBytes)
+            base::ThrowInvalid("the results of the run's loops have reached 1 GB: does it ever end?",
+                               base::Because("endless"));
         if (node.app->isIgnore || run.ledger.IsCancelled(number)) return nullptr;
         const Scope scope{.run = run, .instance = *instance, .environment = environment_};
         if (!node.expressions.empty()) fill = ParseAppParameters(scope);
@@ -407,6 +411,7 @@ void StandardEngine::Record(const runs::RunPtr& run, std::size_t number, Outcome
         Finish(*run, number, outcome, refused, ready);
     }
     ShortenLargeSettings(run->NodeOf(instance), instance);
+    if (run->NodeOf(instance).isInLoop) run->loopBytes += runs::SizeOf(instance);
     const bool closes = run->ledger.Finish(number);
     const bool is_dropped = run->IsDropped();
     lock.unlock();

@@ -137,6 +137,13 @@ const json::Value& OutputOf(const Instance& instance) {
     return instance.output ? *instance.output : none;
 }
 
+std::size_t SizeOf(const Instance& instance) {
+    std::size_t bytes = Bytes(OutputOf(instance), kAllOutputs);
+    if (instance.parameters)
+        for (const auto& parameter : *instance.parameters) bytes += Bytes(parameter.value(), kAllOutputs);
+    return bytes;
+}
+
 // Written member by member: to gather an object first would copy the results of every step of every run.
 std::string StoredRuntime(const Run& run, const Instance& instance, const std::string* data) {
     std::string text = R"({"runtime":{)";

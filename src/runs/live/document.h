@@ -15,6 +15,8 @@ void TakeRuntime(const std::string& stored, std::string_view data, Instance& ins
 
 // An empty list for one that has given none.
 const json::Value& OutputOf(const Instance& instance);
+// About how many bytes its input and output take.
+std::size_t SizeOf(const Instance& instance);
 
 // The passes of each node that are shown, by the numbers of their instances: the latest at each index, and all of a
 // node that repeats itself. The caller has locked the run.

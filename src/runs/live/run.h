@@ -99,9 +99,10 @@ public:
     Status status = Status::Todo;
     base::Time startAt;
     base::Time endAt;
-    std::string output;     // the result for a waiting caller
-    std::string error;      // the first failure that was neither ignored nor caught
-    std::int64_t cost = 0;  // milliseconds, of all its steps
+    std::string output;         // the result for a waiting caller
+    std::string error;          // the first failure that was neither ignored nor caught
+    std::int64_t cost = 0;      // milliseconds, of all its steps
+    std::size_t loopBytes = 0;  // about so many, of what the steps in its loops were given and have given
 
     const std::deque<Instance>& Instances() const { return instances_; }
     Instance& At(std::size_t number) { return instances_[number]; }

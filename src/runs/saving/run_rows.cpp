@@ -112,6 +112,7 @@ RunPtr ReadRun(storage::Connection& connection, Execution execution, workflows::
         if (const auto delay = delays.find({row.nodeId, row.index, row.loopIndex}); delay != delays.end())
             RestoreWait(instance, delay->second);
         TakeRuntime(row.apps, run->Record().triggerData, instance);
+        if (run->NodeOf(instance).isInLoop) run->loopBytes += SizeOf(instance);
         auto state = static_cast<Ledger::State>(row.state);
         // A step without external effects may simply run again, and so may one whose work is done (`BaseApp::Keep`) or
         // that goes on after a wait; one that was stopped while it ran is over.
