@@ -71,6 +71,7 @@ void AbsentPeople::Report() {
                      .title = catalogues_.Text(language, "approvals.absent_title", person.user),
                      .content = catalogues_.Text(language, "approvals.absent_text", question.name) + " " +
                                 config::PublicLink(settings_, "/#/execution/" + question.executionUid),
+                     .executionUid = question.executionUid,
                      .isDaily = false});
             }
         }

@@ -1,6 +1,9 @@
 #include "workspace/lost_runs.h"
 
+#include <re2/re2.h>
+
 #include "accounts/data_owners.h"
+#include "accounts/messages/message.h"
 #include "accounts/projects/configs.h"
 #include "runs/records/run_tables.h"
 
@@ -8,10 +11,44 @@ namespace workspace {
 namespace {
 
 const std::string kMark = "lost_runs";
+const std::string kGone = "gone with notices";
+
+// The run that a notice of an earlier version is about. Its page stands in the text, but that of a vote, whose number
+// is in the title. Nothing for another notice, and "" once the vote has gone with its run.
+std::optional<std::string> FindRunOf(storage::Connection& connection, const accounts::Message& notice) {
+    static const RE2 kVote(R"(^[^\[]* \[(\d+)\]-)");
+    static const RE2 kPage(R"(/#/(?:form_inst\?executionUid=|execution/)(\d+))");
+    std::int64_t vote = 0;
+    if (notice.content.find("/#/approval_list") != std::string::npos && RE2::PartialMatch(notice.title, kVote, &vote))
+        return connection
+            .Value<std::string>(
+                "select execution_uid from approval where id=(select approval_id from approval_operation where id=?)",
+                vote)
+            .value_or("");
+    std::string uid;
+    return RE2::PartialMatch(notice.content, kPage, &uid) ? std::optional(uid) : std::nullopt;
+}
+
+void NameRunsOfNotices(storage::Database& database) {
+    const std::string unnamed = "where execution_uid='' and id>? order by id limit 500";
+    for (std::int64_t passed = 0;;) {
+        const auto notices = database.Read(
+            [&](storage::Connection& connection) { return connection.Select<accounts::Message>(unnamed, passed); });
+        if (notices.empty()) return;
+        passed = notices.back().id;
+        database.Write([&](storage::Connection& connection) {
+            for (const accounts::Message& notice : notices)
+                if (const auto uid = FindRunOf(connection, notice); uid && uid->empty())
+                    connection.Delete<accounts::Message>("where id=?", notice.id);
+                else if (uid) connection.Update<accounts::Message>("execution_uid=? where id=?", *uid, notice.id);
+        });
+    }
+}
 
 std::vector<std::string> FindLostRuns(storage::Connection& connection) {
     auto uids = connection.List<std::string>(
-        "select execution_uid from approval union select execution_uid from email_approval");
+        "select execution_uid from approval union select execution_uid from email_approval union "
+        "select execution_uid from message where execution_uid<>''");
     std::erase_if(uids, [&](const std::string& uid) { return runs::LocateRun(connection, {}, uid).has_value(); });
     return uids;
 }
@@ -21,15 +58,16 @@ std::vector<std::string> FindLostRuns(storage::Connection& connection) {
 void ForgetLostRuns(storage::Databases& databases, accounts::DataOwners& data) {
     accounts::OnEach(databases, [&](storage::Database& database) {
         const auto is_done = [](storage::Connection& connection) {
-            return !accounts::Configs::GetMark(connection, kMark).empty();
+            return accounts::Configs::GetMark(connection, kMark) == kGone;
         };
         if (database.Read(is_done)) return;
+        NameRunsOfNotices(database);
         for (const std::string& uid : database.Read(FindLostRuns))
             database.Write([&](storage::Connection& connection) {
                 const storage::Bound bound[] = {uid};
                 data.ForgetRuns(connection, bound);
             });
-        database.Write([](storage::Connection& connection) { accounts::Configs::SetMark(connection, kMark, "gone"); });
+        database.Write([](storage::Connection& connection) { accounts::Configs::SetMark(connection, kMark, kGone); });
     });
 }
 

@@ -9,7 +9,8 @@ class Databases;
 
 namespace workspace {
 
-// Earlier versions left what runs had asked people when they deleted these runs. Looks for it once in each database.
+// Earlier versions left what runs had asked people when they deleted these runs, and their notices didn't name a run.
+// Looks for both once in each database.
 void ForgetLostRuns(storage::Databases& databases, accounts::DataOwners& data);
 
 }  // namespace workspace

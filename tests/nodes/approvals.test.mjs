@@ -209,7 +209,9 @@ test("whoever was removed from a project decides nothing there until they join a
   assert.equal(await endOf(asked), "welcome back false");
 });
 
-test("an approval goes with its run, and stays while that is open", async () => {
+test("an approval goes with its run, as do its notices, and stays while that is open", async () => {
+  const notices = async () =>
+    (await bob.post("/v1/message/list", { limit: -1 })).list.map(({ task }) => task?.name).filter(Boolean);
   const uid = await ask("Lamps", { attr: "Any", members: ["bob"] });
   await vote(bob, [(await findTask(bob, "Lamps")).id], 1, "fine");
   await endOf(uid);
@@ -221,14 +223,17 @@ test("an approval goes with its run, and stays while that is open", async () => 
     ["Rugs"],
   );
   assert.equal(query(server, "select count(*) from approval"), "1");
+  assert.deepEqual(await notices(), ["Rugs"]);
 
-  // Earlier versions deleted the run alone.
+  // Earlier versions deleted the run alone, and their notices named none.
   await vote(bob, [(await findTask(bob, "Rugs")).id], 1);
   await endOf(open);
   await server.end();
   query(server, "delete from execution; delete from config where `key`='lost_runs'");
+  query(server, "update message set execution_uid=''");
   await server.start();
   await until(async () => (await tasksOf(bob, "all")).length === 0, "it stays in the list");
+  assert.deepEqual(await notices(), []);
 });
 
 test("the example is answered after the server was killed", async () => {

@@ -24,13 +24,14 @@ struct Message {
     std::int64_t status = kUnread;
     base::Time createAt;
     base::Time updateAt;
-    std::string sender;  // whose workflow asks; "" for a notice of the server
+    std::string sender;        // whose workflow asks; "" for a notice of the server
+    std::string executionUid;  // of the run that it is about, with which it goes; "": of none
 
-    static constexpr std::string_view kJsonOptional[] = {"sender"};
+    static constexpr std::string_view kJsonOptional[] = {"sender", "executionUid"};
     static storage::Layout Table();
 };
 BOOST_DESCRIBE_STRUCT(Message, (),
-                      (id, user, project, title, md5, msgType, date, content, count, status, createAt, updateAt,
-                       sender))
+                      (id, user, project, title, md5, msgType, date, content, count, status, createAt, updateAt, sender,
+                       executionUid))
 
 }  // namespace accounts

@@ -1,6 +1,7 @@
 #include "accounts/messages/messages.h"
 
 #include <fmt/chrono.h>
+#include <fmt/ranges.h>
 
 #include "accounts/page_of_all.h"
 #include "accounts/projects/projects.h"
@@ -21,7 +22,8 @@ Message RowOf(const Notice& notice, const std::tm& now) {
                 .date = notice.isDaily ? fmt::format("{:%Y%m%d}", now) : "",
                 .content = notice.content,
                 .count = 1,
-                .sender = notice.sender};
+                .sender = notice.sender,
+                .executionUid = notice.executionUid};
     row.md5 = base::MD5(row.project + row.user + row.title + row.content + row.date);
     return row;
 }
@@ -135,6 +137,11 @@ void Messages::ForgetUser(const std::string& name) {
     DeleteMessages(name, std::nullopt);
     OnEach(databases_,
            [&](storage::Database& database) { ReplaceAsker(databases_, database, "message", "sender", name); });
+}
+
+void Messages::ForgetRuns(storage::Connection& connection, std::span<const storage::Bound> uids) {
+    const std::vector<std::string_view> marks(uids.size(), "?");
+    connection.Change(fmt::format("delete from message where execution_uid in ({})", fmt::join(marks, ",")), uids);
 }
 
 void Messages::StopLeftWork() {

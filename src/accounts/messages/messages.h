@@ -22,7 +22,8 @@ struct Notice {
     std::string type;         // a short label, in the user's language
     std::string title;
     std::string content;
-    bool isDaily = true;  // comes anew on another day
+    std::string executionUid = {};  // of the run that it is about, if it is about one
+    bool isDaily = true;            // comes anew on another day
 };
 
 // The message centre. A notice lies in its project's database, so that it can be written together with its cause.
@@ -50,6 +51,7 @@ public:
     // Nobody can answer or look up anything in a project that is gone.
     void StopLeftWork() override;
     void ForgetUser(const std::string& name) override;
+    void ForgetRuns(storage::Connection& connection, std::span<const storage::Bound> uids) override;
 
 private:
     void ChangeAll(const Ids& ids, const storage::Database::Job& change);

@@ -76,7 +76,7 @@ struct ListedMessage : accounts::Message {
     Task task;
     accounts::ProjectTitle asking;  // the sender's project
 
-    static constexpr std::string_view kJsonOptional[] = {"sender", "task", "asking"};
+    static constexpr std::string_view kJsonOptional[] = {"sender", "executionUid", "task", "asking"};
 };
 BOOST_DESCRIBE_STRUCT(ListedMessage, (accounts::Message), (task, asking))
 

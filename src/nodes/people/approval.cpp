@@ -236,7 +236,8 @@ private:
                 .sender = approval.workflowUser,
                 .type = text("user_task"),
                 .title = text("please_approval"),
-                .content = std::move(content)};
+                .content = std::move(content),
+                .executionUid = approval.executionUid};
     }
 
     const std::string attr_;

@@ -93,7 +93,9 @@ private:
                 .user = user,
                 .sender = Execution().Record().user,
                 .type = std::string(texts_.Text(language, "user_task")),
-                .title = texts_.Text(language, "you_have_form_task", workspace::TitleOf(task))};
+                .title = texts_.Text(language, "you_have_form_task", workspace::TitleOf(task)),
+                .content = {},
+                .executionUid = Execution().Record().uid};
     }
 
     const config::CmdFlag& flag_;
