@@ -37,7 +37,7 @@ const space = () => join(server.folder, "space", (project ??= rows("select proje
 const filesIn = (folder) =>
   readdirSync(folder, { recursive: true })
     .map((name) => join(folder, name))
-    .filter((name) => statSync(name).isFile());
+    .filter((name) => statSync(name, { throwIfNoEntry: false })?.isFile());
 // Everything in which somebody could still find a word of a person.
 const traces = () => [
   ...new Set(
@@ -149,7 +149,48 @@ test("with the runs and the workflow goes all that a customer has said and sent"
   // Each process of a cluster looks for its own ones every minute.
   for (const limit = Date.now() + 90_000; homes().length && Date.now() < limit;) await pause(100);
   assert.deepEqual(homes(), []);
-  assert.equal(rows("select count(*), sum(is_first) from telegram_msg where user_id='42' and msg=''"), "2|1"); // figures
+  const counted = "select count(*), sum(is_first), count(distinct user_id), min(length(user_id)) from telegram_msg";
+  assert.equal(rows(counted), "2|1|1|64"); // figures, without his number
+});
+
+test("what somebody has sent stays while a run that came from his message is open", async () => {
+  const api = { module: "m", function: "forward", method: "POST" };
+  const forward = { cred: bot, chat_id: "7", filepath: "{{start.output.0.file}}" };
+  const { id: child_workflow_id } = await owner.post("/v1/workflow/create", {
+    name: "Forwards",
+    desc: "",
+    engine: "standard",
+    enabled: true,
+    apps: [
+      node("start", "async-api", api, "ask"),
+      node("ask", "approval", { title: "Forward it", true: "send", attr: "Any", members: ["quenrift"] }, "send"),
+      node("send", "upload-local-file-to-telegram", forward),
+    ],
+  });
+  const data = '{"file": "{{start.output.0.files.0}}"}';
+  const { id } = await owner.post("/v1/workflow/create", {
+    name: "Hands on",
+    desc: "",
+    engine: "standard",
+    enabled: true,
+    apps: [
+      node("start", "telegram-bot-trigger", { cred: bot, text_input_scope: "any" }, "work"),
+      node("work", "workflow-execute", { child_workflow_id, operation: "async", data }),
+    ],
+  });
+  telegram.files.letter = "a planted letter";
+  await telegram.write(token, { document: { file_id: "letter", file_name: "letter.txt" }, from });
+  const task = () => rows("select id from approval_operation where status=0");
+  await until(task, "nobody is asked");
+  await until(() => rows("select count(*) from open_run") === "1", "the first run goes on");
+  await clean();
+  await owner.post("/v1/approval/submit", { ids: [Number(task())], status: 1 });
+  await until(() => rows("select count(*) from open_run") === "0", "the run goes on");
+  const sent = telegram.bots[token].sent.at(-1);
+  assert.equal(sent.document?.content.toString(), "a planted letter");
+  await owner.post("/v1/workflow/delete", { ids: [id] });
+  await clean();
+  assert.deepEqual(traces(), []);
 });
 
 test("what a model reads of a conversation doesn't depend on whether its runs are still there", async () => {

@@ -7,7 +7,7 @@ import { after, before, test } from "node:test";
 import { startDropbox } from "../support/dropbox.mjs";
 import { startServer } from "../support/server.mjs";
 import { administrator } from "../api/people.mjs";
-import { node, tryNode, until } from "../api/trials.mjs";
+import { node, tryNode, until, untilRunsEnd } from "../api/trials.mjs";
 
 let dropbox;
 let server;
@@ -65,6 +65,42 @@ for (const engine of ["standard", "fast"])
     await until(() => !readdirSync(space).some((name) => name.startsWith(".run-")), "files of the run are left");
     assert.deepEqual(readdirSync(join(server.folder, "scratch", space.split("/").at(-1))), []);
   });
+
+test("a chart stays while another workflow needs it that has got it, or has asked for it", async () => {
+  const draw = (...next) => node("draw", "json-to-echarts", { json: '{"series": []}', format: "html" }, ...next);
+  const send = (local_filepath) => node("send", "upload-file-to-dropbox", { cred, local_filepath });
+  const offer = async (name, ...apps) => {
+    const start = node("start", "async-api", { module: "m", function: name, method: "POST" }, apps[0].instId);
+    const document = { name, desc: "", engine: "standard", enabled: true, apps: [start, ...apps] };
+    return (await owner.post("/v1/workflow/create", document)).id;
+  };
+  const call = (child_workflow_id, operation, ...next) =>
+    node(
+      "call",
+      "workflow-execute",
+      { child_workflow_id, operation, data: '{"file": "{{draw.output.0.FilePath}}"}' },
+      ...next,
+    );
+
+  const draws = await offer(
+    "draws",
+    draw("out"),
+    node("out", "workflow-output", { workflow_output: '{"file": "{{draw.output.0.FilePath}}"}' }),
+  );
+  const asks = await offer("asks", call(draws, "sync", "send"), send("{{call.output.0.childOutput.file}}"));
+  const waits = await offer(
+    "waits",
+    node("wait", "interval", { interval: 1 }, "send"),
+    send("{{start.output.0.file}}"),
+  );
+  const hands = await offer("hands", draw("call"), call(waits, "async"));
+  for (const id of [asks, hands]) {
+    dropbox.files.clear();
+    await owner.post("/v1/workflow/run", { id, data: "{}" });
+    await untilRunsEnd(owner);
+    assert.match([...dropbox.files.values()].join(), /Apache/, id === asks ? "asked for" : "handed on");
+  }
+});
 
 test("what can't be drawn is told", async () => {
   const cases = [

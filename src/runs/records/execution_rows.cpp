@@ -2,10 +2,18 @@
 
 #include <algorithm>
 #include <optional>
+#include <utility>
 
+#include "runs/records/open_run.h"
 #include "runs/records/where_clause.h"
 
 namespace runs {
+namespace {
+
+constexpr int kMaxSteps = 50;  // from one run to the next: workflows may start each other for ever
+
+}  // namespace
+
 void UpdateExecution(const RunTables& tables, const Execution& run) {
     std::string sql = "update " + tables.Executions() + " set update_at=?, " + storage::ChangingColumns<Execution>();
     std::vector<storage::Bound> values = storage::Connection::ChangedValues(run);
@@ -47,6 +55,41 @@ std::vector<std::string> ProjectsWithRuns(const RunTables& tables) {
          project = connection.Value<std::string>(first + " where project>?", *project))
         projects.push_back(*project);
     return projects;
+}
+
+std::set<std::string> FindOrigins(storage::Connection& connection, const std::string& project) {
+    std::set<std::string> origins;
+    std::vector<std::string> found;
+    const auto read = [&](const RunTables& tables, const WhereClause& where) {
+        const auto rows =
+            tables.Run("select p_uid, first_uid from " + tables.Executions() + " " + where.sql, where.values);
+        while (rows->Next())
+            for (const int column : {0, 1})
+                if (std::string uid = rows->Text(column); !uid.empty() && origins.insert(uid).second)
+                    found.push_back(std::move(uid));
+    };
+    ForEachWeek(connection, StoredWeeks(connection), project,
+                [&](const RunTables& tables) { read(tables, RunsOf(project, 0, kOpenStatuses)); });
+    for (int step = 1; step < kMaxSteps && !found.empty(); ++step)
+        for (const std::string& uid : std::exchange(found, {})) {
+            WhereClause where;
+            where.Add("uid=?", {uid});
+            read(TablesOfStoredRun(connection, project, uid), where);
+        }
+    return origins;
+}
+
+bool HasOpenRelative(storage::Connection& connection, const std::string& project, std::string uid) {
+    for (int step = 0; step < kMaxSteps; ++step) {
+        const RunTables tables = TablesOfStoredRun(connection, project, uid);
+        const auto rows = tables.Run(
+            "select case first_uid when '' then p_uid else first_uid end from " + tables.Executions() + " where uid=?",
+            {uid});
+        std::string origin = rows->Next() ? rows->Text(0) : "";
+        if (origin.empty()) break;
+        uid = std::move(origin);
+    }
+    return connection.Count<OpenRun>("where uid=?", uid) > 0 || FindOrigins(connection, project).contains(uid);
 }
 
 std::vector<std::string> UidsOfOpenRuns(storage::Connection& connection) {

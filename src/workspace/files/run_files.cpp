@@ -7,12 +7,12 @@
 
 #include "base/error.h"
 #include "base/log/log.h"
-#include "runs/records/open_run.h"
+#include "runs/records/execution_rows.h"
 
 namespace workspace {
 namespace {
 
-constexpr std::chrono::days kMaxAge{10};
+constexpr std::chrono::days kMaxAge{1};
 
 std::string FolderOf(const std::string& uid) { return ".run-" + uid; }
 
@@ -28,12 +28,15 @@ std::string RunFiles::SaveFile(const runs::Run& run, const std::string& name, st
 
 void RunFiles::Closed(runs::Run& run) {
     if (std::ranges::none_of(run.Definition().Nodes(), LeavesFiles)) return;
-    spaces_.Inner(run.Record().project).RemoveAll(FolderOf(run.Uid()));
+    const runs::Execution& record = run.Record();  // one on "fast" has no row
+    const std::string& origin = record.firstUid.empty() ? record.pUid : record.firstUid;
+    if (!IsNeeded(record.project, origin.empty() ? run.Uid() : origin))
+        spaces_.Inner(record.project).RemoveAll(FolderOf(run.Uid()));
 }
 
-bool RunFiles::IsOpen(const std::string& project, const std::string& uid) const {
+bool RunFiles::IsNeeded(const std::string& project, const std::string& uid) const {
     return databases_.OfProject(project).Read(
-        [&](storage::Connection& connection) { return connection.Count<runs::OpenRun>("where uid=?", uid) > 0; });
+        [&](storage::Connection& connection) { return runs::HasOpenRelative(connection, project, uid); });
 }
 
 void RunFiles::RemoveOld() const {
@@ -45,7 +48,7 @@ void RunFiles::RemoveOld() const {
             const base::Folder space = spaces_.Inner(project.name);
             for (const auto& entry : space.List("").value_or(std::vector<base::Folder::Entry>()))
                 if (std::string uid;
-                    entry.changedAt < oldest && RE2::FullMatch(entry.name, name, &uid) && !IsOpen(project.name, uid))
+                    entry.changedAt < oldest && RE2::FullMatch(entry.name, name, &uid) && !IsNeeded(project.name, uid))
                     space.RemoveAll(entry.name);
         } catch (const base::Error& error) {
             base::log::Error("the old files of runs in project {} can't be removed: {}", project.name, error.what());

@@ -11,7 +11,8 @@
 namespace workspace {
 
 // The files that a node makes for later nodes of its run. They lie in the project's folder, where a run finds them on
-// every machine and after a restart, and whatever opens the project's files opens these, too. They vanish with the run.
+// every machine and after a restart, and whatever opens the project's files opens these, too. They vanish with the run,
+// or with the last one that may have got them from it.
 class RunFiles final : public runs::Observer {
 public:
     RunFiles(storage::Databases& databases, const std::filesystem::path& server_folder)
@@ -21,11 +22,11 @@ public:
     std::string SaveFile(const runs::Run& run, const std::string& name, std::string_view content) const;
 
     void Closed(runs::Run& run) override;
-    // Removes what a crash has left, after ten days. A run may wait for longer, and keeps its files.
+    // Removes what had to stay for another run, and what a crash has left, after a day. A run may wait for longer.
     void RemoveOld() const;
 
 private:
-    bool IsOpen(const std::string& project, const std::string& uid) const;
+    bool IsNeeded(const std::string& project, const std::string& uid) const;
 
     storage::Databases& databases_;
     const base::Folder spaces_;

@@ -13,7 +13,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-TEST(RunFiles, WhatACrashHasLeftVanishesAfterTenDays) {
+TEST(RunFiles, WhatACrashHasLeftVanishesAfterADay) {
     const storage::TestDatabase home;
     storage::Databases databases(home.Open());
     databases.Main().Prepare(runs::Tables());
@@ -26,8 +26,8 @@ TEST(RunFiles, WhatACrashHasLeftVanishesAfterTenDays) {
         fs::create_directories(space / name / "inner");
         fs::last_write_time(space / name, fs::file_time_type::clock::now() - std::chrono::hours(24 * days));
     };
-    make(".run-1", 11);
-    make(".run-2", 9);
+    make(".run-1", 2);
+    make(".run-2", 0);
     make(".run-3", 11);
     make(".run-mine", 11);
     make("reports", 11);
