@@ -7,7 +7,7 @@ import { after, before, test } from "node:test";
 import { startModels } from "../support/models/peer.mjs";
 import { startService } from "../support/outside.mjs";
 import { startServer } from "../support/server.mjs";
-import { administrator, colleague } from "../api/people.mjs";
+import { administrator, colleague, query } from "../api/people.mjs";
 import { tryNode } from "../api/trials.mjs";
 
 let models, server, owner, credential;
@@ -137,6 +137,24 @@ test("two bases of one text share their files until the last one is deleted", as
   await owner.post("/v1/rag/delete_knowledge", { ids: [second.id] });
   assert.ok(!existsSync(folder));
   assert.match((await ask(other.id, "restart the server")).output.content, /quenrift restart/);
+});
+
+test("a document that is replaced or deleted leaves nothing, unless another base has it, too", async () => {
+  const files = () =>
+    execFileSync("grep", ["-rlis", "lapsed", join(server.folder, "space")], { encoding: "utf8" }).split("\n");
+  const upload = async (text) => (await owner.upload("/v1/user/upload", {}, "terms.txt", text)).fileId;
+  const { id } = await add("terms.txt", "Lapsed terms 0");
+  const twin = await add("terms.txt", "Lapsed terms 0", { chunkSize: 300 });
+  for (const number of [1, 2, 3]) {
+    const wanted = { id, fileId: await upload(`Lapsed terms ${number}`), db: "builtin-vec-db" };
+    assert.deepEqual(await owner.post("/v1/rag/update_knowledge", wanted), { id });
+  }
+  // Of each base its passages, the document beside them and the upload.
+  assert.equal(files().filter(Boolean).length, 6);
+  assert.equal((await owner.post("/v1/rag/update_knowledge", { id: twin.id, db: "builtin-vec-db" })).id, twin.id);
+  await owner.post("/v1/rag/delete_knowledge", { ids: [id, twin.id] });
+  assert.throws(files, "there is still a file");
+  assert.equal(query(server, "select count(*) from upload_file where name='terms.txt'"), "0");
 });
 
 test("a document may have any name", async () => {

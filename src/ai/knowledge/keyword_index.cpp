@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 
 #include "ai/knowledge/terms.h"
 #include "base/crypto/crypto.h"
@@ -16,7 +17,8 @@ namespace ai {
 namespace {
 
 // The base's name is one word to the index, by which it narrows a search.
-std::string Named(const std::string& base) { return "base:" + base::MD5(base); }
+std::string Column(const std::string& digest) { return "base:" + digest; }
+std::string Named(const std::string& base) { return Column(base::MD5(base)); }
 
 void Prepare(storage::Database& database) {
     database.Write([](storage::Connection& connection) {
@@ -33,15 +35,15 @@ bool Has(storage::Database& database, const std::string& base) {
     });
 }
 
-void RemoveRows(storage::Connection& connection, const std::string& base) {
-    const auto rows = connection.List<std::int64_t>("select rowid from chunk where chunk match ?", Named(base));
+void RemoveRows(storage::Connection& connection, const std::string& named) {
+    const auto rows = connection.List<std::int64_t>("select rowid from chunk where chunk match ?", named);
     for (const std::int64_t row : rows) connection.Execute("delete from chunk where rowid=?", row);
 }
 
 void Replace(storage::Database& database, const std::string& base, const std::vector<Chunk>& chunks) {
     const std::string name = base::MD5(base);
     database.Write([&](storage::Connection& connection) {
-        RemoveRows(connection, base);
+        RemoveRows(connection, Named(base));
         for (const Chunk& chunk : chunks)
             connection.Execute("insert into chunk(base, id, content) values (?,?,?)", name, chunk.id,
                                base::WithSpreadCharacters(chunk.content));
@@ -120,7 +122,24 @@ void KeywordIndex::Index(const std::string& base, const std::vector<Chunk>& chun
 
 void KeywordIndex::Remove(const std::string& base) {
     Use([&](storage::Database& database) {
-        database.Write([&](storage::Connection& connection) { RemoveRows(connection, base); });
+        database.Write([&](storage::Connection& connection) { RemoveRows(connection, Named(base)); });
+    });
+}
+
+void KeywordIndex::KeepOnly(const std::vector<std::string>& bases) {
+    std::error_code missing;
+    if (!std::filesystem::exists(file_, missing)) return;
+    std::set<std::string> kept;
+    for (const std::string& base : bases) kept.insert(base::MD5(base));
+    Use([&](storage::Database& database) {
+        for (const std::string& digest : database.Read([](storage::Connection& connection) {
+                 return connection.List<std::string>("select distinct base from chunk");
+             }))
+            if (!kept.contains(digest))
+                database.Write([&](storage::Connection& connection) { RemoveRows(connection, Column(digest)); });
+        database.Write([](storage::Connection& connection) {
+            connection.Execute("insert into chunk(chunk) values ('optimize')");
+        });
     });
 }
 

@@ -31,6 +31,8 @@ public:
     // In place of what was known of this base.
     void Index(const std::string& base, const std::vector<Chunk>& chunks);
     void Remove(const std::string& base);
+    // Forgets the bases that others have deleted, all but these, and the words that deletions have left in the file.
+    void KeepOnly(const std::vector<std::string>& bases);
 
     // The chunks that hold some of the words, the best first. A base that is missing gets its `chunks` first.
     std::vector<WordMatch> Find(const std::string& base, std::string_view query, std::size_t count,

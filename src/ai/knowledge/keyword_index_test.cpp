@@ -60,6 +60,21 @@ TEST(KeywordIndex, FindsTheWordsOfOneBase) {
     EXPECT_EQ(Find(opened, "q/1", "night", 5, None), Ids{2});
 }
 
+TEST(KeywordIndex, KeepsNoWordOfADeletedBase) {
+    const storage::TestDatabase home;
+    const auto file = home.Folder() / "fts.db";
+    KeywordIndex index(file);
+    index.Index("p/1", kChunks);
+    index.Index("p/2", {{0, "planted words"}});
+    index.Index("p/3", {{0, "planted, too"}});
+    index.Remove("p/2");
+    index.KeepOnly({"p/1"});
+    EXPECT_EQ(Find(index, "p/3", "planted", 5, None), Ids());
+    EXPECT_EQ(Find(index, "p/1", "night", 5, None), Ids{2});
+    storage::SqliteConnection connection(file, storage::SqliteConnection::Use::Read);
+    EXPECT_EQ(connection.Value<std::int64_t>("select count(*) from chunk_data where instr(block, 'planted')"), 0);
+}
+
 TEST(KeywordIndex, TellsWhetherAPassageIsAboutTheQuestion) {
     const storage::TestDatabase home;
     KeywordIndex index(home.Folder() / "fts.db");

@@ -5,6 +5,7 @@
 
 #include "base/crypto/crypto.h"
 #include "base/error.h"
+#include "base/text/characters.h"
 #include "base/text/utf8.h"
 
 namespace workspace {
@@ -28,7 +29,7 @@ std::string ExtensionOf(const std::string& name) {
 std::string SentName(std::string_view name) {
     name.remove_prefix(name.find_last_of("/\\") + 1);
     if (name.empty() || name == "." || name == "..") base::ThrowInvalid("the file has no name");
-    return base::ToUtf8(name);
+    return base::Composed(base::ToUtf8(name));
 }
 
 std::string Uploads::Add(const std::string& project, const std::string& user, std::string_view name,
@@ -43,12 +44,14 @@ std::string Uploads::Add(const std::string& project, const std::string& user, st
     return upload.fileId;
 }
 
-// The file keeps its name, unless something else has it or a project's file can't be named so.
+// The file keeps its name, unless something else has it, such as somebody's own file of the same content, or a
+// project's file can't be named so. What was uploaded before stays where it is.
 std::string Uploads::Keep(const std::string& project, const std::string& name, const std::string& file_id,
                           std::string_view content) const {
+    if (const auto known = FindPath(project, file_id); known && Holds(project, *known, content)) return *known;
     std::string path = kFolder + name;
     if (name.size() <= kMaxNameBytes && ProjectFiles::IsAllowed(path) && !IsTaken(project, path, file_id) &&
-        (files_.CreateFile(project, path, content) || Holds(project, path, content)))
+        files_.CreateFile(project, path, content))
         return path;
     path = kFolder + file_id + ExtensionOf(name);
     files_.UpdateFileContent(project, path, content);
@@ -96,11 +99,27 @@ void Uploads::AddUploadFile(const UploadFile& upload) {
     }
 }
 
-std::vector<UploadFile> Uploads::GetUploadFiles(const std::string& file_id, const std::string& project) {
+std::vector<UploadFile> Uploads::GetUploadFiles(const std::string& file_id, const std::string& project) const {
     return databases_.Main().Read([&](storage::Connection& connection) {
         return connection.Select<UploadFile>("where file_id=? order by case when project=? then 0 else 1 end, id",
                                              file_id, project);
     });
+}
+
+void Uploads::Remove(const std::string& project, const std::string& file_id) {
+    if (const auto path = FindPath(project, file_id)) files_.DeleteFile(project, {*path});
+    databases_.Main().Write([&](storage::Connection& connection) {
+        connection.Delete<UploadFile>("where project=? and file_id=?", project, file_id);
+    });
+}
+
+// Within the project's folder.
+std::optional<std::string> Uploads::FindPath(const std::string& project, const std::string& file_id) const {
+    const auto uploads = GetUploadFiles(file_id, project);
+    const std::string place = PlaceOf(project);
+    if (uploads.empty() || uploads.front().project != project || !uploads.front().content.starts_with(place))
+        return std::nullopt;
+    return uploads.front().content.substr(place.size());
 }
 
 base::Folder::PlainFile Uploads::Open(const UploadFile& upload) const {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -24,11 +25,13 @@ public:
     // A record of the same project and file id gets the new name and place instead of a second row.
     void AddUploadFile(const UploadFile& upload);
     // One row for each project that has such a file, that of the given project first.
-    std::vector<UploadFile> GetUploadFiles(const std::string& file_id, const std::string& project);
+    std::vector<UploadFile> GetUploadFiles(const std::string& file_id, const std::string& project) const;
     // Throws Error when it has gone.
     base::Folder::PlainFile Open(const UploadFile& upload) const;
+    void Remove(const std::string& project, const std::string& file_id);
 
 private:
+    std::optional<std::string> FindPath(const std::string& project, const std::string& file_id) const;
     std::string Keep(const std::string& project, const std::string& name, const std::string& file_id,
                      std::string_view content) const;
     bool IsTaken(const std::string& project, const std::string& path, const std::string& file_id) const;

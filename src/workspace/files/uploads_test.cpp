@@ -61,6 +61,22 @@ TEST_P(UploadsTest, NeverAnswerWithOtherContent) {
     EXPECT_THROW(uploads_->Open(deleted), base::Error);
 }
 
+TEST_P(UploadsTest, LeaveNothingOnceRemoved) {
+    files_->CreateFile("p", "knowledge/own.txt", "own");
+    uploads_->Remove("p", uploads_->Add("p", "ann", "own.txt", "own"));
+    EXPECT_EQ(files_->GetFileList("p", "knowledge").total, 1u) << "somebody's own file is gone";
+    files_->DeleteFile("p", {"knowledge/own.txt"});
+
+    uploads_->Add("p", "ann", "a.txt", "first");
+    const std::string id = uploads_->Add("p", "ann", "a.txt", "second");
+    uploads_->Remove("p", base::MD5("first"));
+    uploads_->Add("q", "ann", "a.txt", "second");
+    EXPECT_EQ(uploads_->Add("p", "ann", "a.txt", "second"), id);  // its name is free by now
+    uploads_->Remove("p", id);
+    EXPECT_TRUE(files_->GetFileList("p", "knowledge").first.empty());
+    EXPECT_EQ(uploads_->GetUploadFiles(id, "p").size(), 1u) << "another project has it, too";
+}
+
 TEST_P(UploadsTest, KeepOneRowForEachProjectAlsoAtOnce) {
     std::vector<std::jthread> people;
     for (int person = 0; person < 8; ++person)
