@@ -162,10 +162,13 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
     bots.Add<WecomAiBots>(settings.chatUrls.at("WeComAiBotUrl"), aibot_connections_, commands, answers, texts);
     workflows.saver.Bind(commands);
     workflows.saver.Bind(services_.Make<KefuBinding>(databases, bots, wecomKefu, kefuAccounts));
-    accounts.dataOwners.Add(services_.Make<OldMessages>(
-        OldMessages::Services{
-            .databases = databases, .runs = runs.live, .scripts = scripts.runner, .bots = bots, .log = log},
-        folder));
+    accounts.dataOwners.Add(services_.Make<OldMessages>(OldMessages::Services{.databases = databases,
+                                                                              .runs = runs.live,
+                                                                              .scripts = scripts.runner,
+                                                                              .bots = bots,
+                                                                              .log = log,
+                                                                              .uploads = workspace.uploads},
+                                                        folder));
     accounts.dataOwners.Add(accounts.credentials);  // behind the workflows, whose bots need them
     accounts.credentials.Bind(commands);
     accounts.credentials.Bind(kefuAccounts);

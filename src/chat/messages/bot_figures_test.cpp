@@ -22,15 +22,18 @@ protected:
         home_ = std::make_unique<storage::TestDatabase>(GetParam());
         databases_ = std::make_unique<storage::Databases>(home_->Open());
         databases_->Main().Prepare(Tables());
+        log_.emplace(*databases_, "secret");
     }
+    // Each starts a run, whose uid is the day.
     void Write(const std::string& bot, const std::string& user, const std::string& day) {
         databases_->Main().Write([&](storage::Connection& connection) {
-            MessageLog::AddTelegramMsg(connection, {.userId = user, .botId = bot, .day = day});
+            log_->AddTelegramMsg(connection, {.executionUid = day, .userId = user, .botId = bot, .day = day});
         });
     }
 
     std::unique_ptr<storage::TestDatabase> home_;
     std::unique_ptr<storage::Databases> databases_;
+    std::optional<MessageLog> log_;
 };
 INSTANTIATE_TEST_SUITE_P(, BotFiguresTest, testing::Values(Kind::Sqlite, Kind::Mysql),
                          [](const auto& info) { return info.param == Kind::Sqlite ? "Sqlite" : "Mysql"; });
@@ -60,8 +63,41 @@ TEST_P(BotFiguresTest, PeopleCountOncePerDayAndAreNewOnce) {
 
     // Rows of an older version.
     databases_->Main().Write([](storage::Connection& connection) { connection.Update<TelegramMsg>("is_first=0"); });
-    MessageLog(*databases_).MarkFirstMessages();
+    log_->MarkFirstMessages();
     EXPECT_EQ(figures.GetTelegramTotalUserCount("p", "one"), 4);
+}
+
+TEST_P(BotFiguresTest, PeopleAreCountedAsBeforeOnceTheirRunsAreDeleted) {
+    Write("one", "ada", "2025-03-01");
+    Write("one", "ada", "2025-03-02");
+    Write("one", "bob", "2025-03-01");
+    Write("one", "bob", "2025-03-03");
+    const auto people = [&] {
+        const auto all = databases_->Main().Read([](storage::Connection& connection) {
+            return connection.List<std::string>("select distinct user_id from telegram_msg order by length(user_id)");
+        });
+        return std::pair(all.size(), all.front());
+    };
+    databases_->Main().Write([&](storage::Connection& connection) {
+        const storage::Bound uids[] = {std::string_view("2025-03-01"), std::string_view("2025-03-02")};
+        log_->Forget(connection, uids);
+    });
+    EXPECT_EQ(people(), std::pair(std::size_t(2), std::string("bob"))) << "he still has a run";
+    databases_->Main().Write([&](storage::Connection& connection) {  // by an earlier version
+        connection.Update<TelegramMsg>("execution_uid='' where user_id=?", "bob");
+    });
+    log_->ForgetLeftPeople({});
+    EXPECT_NE(people().second, "bob");
+
+    Write("other", "ada", "2025-03-04");
+    Write("one", "ada", "2025-03-04");
+    EXPECT_EQ(people(), std::pair(std::size_t(2), std::string("ada")));
+    BotFigures figures(*databases_);
+    const BotFigures::Period period{"2025-03-01", "2025-03-04"};
+    EXPECT_EQ(figures.GetTelegramActiveUserCount("p", "one", period), 2);
+    EXPECT_EQ(figures.GetTelegramTotalUserCount("p", "one"), 2);
+    EXPECT_EQ(figures.GetChatbotDailyNewUserCountList("p", "one", period), (Daily{{"2025-03-01", 2}}));
+    EXPECT_EQ(figures.GetChatbotDailyNewUserCountList("p", "other", period), Daily());
 }
 
 }  // namespace

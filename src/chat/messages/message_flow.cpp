@@ -196,7 +196,7 @@ void MessageFlow::Start(const Turn& turn, const ChatBot& command) {
     const auto store = [&, &id = message.id](storage::Connection& connection, const std::string& started) {
         MessageLog::MarkHandled(connection, row.botId, id);
         row.executionUid = started;
-        MessageLog::AddTelegramMsg(connection, row);
+        services_.log.AddTelegramMsg(connection, row);
     };
     const std::string uid =
         services_.runs.CreateExecution({.kind = runs::StartKind::Outside,

@@ -6,6 +6,7 @@
 
 #include "base/crypto/crypto.h"
 #include "chat/bots/bot.h"
+#include "runs/records/where_clause.h"
 
 namespace chat {
 namespace {
@@ -44,7 +45,8 @@ void MessageLog::MarkHandled(const std::string& bot_id, const std::string& messa
     databases_.Main().Write([&](storage::Connection& connection) { MarkHandled(connection, bot_id, message_id); });
 }
 
-void MessageLog::AddTelegramMsg(storage::Connection& connection, TelegramMsg message) {
+void MessageLog::AddTelegramMsg(storage::Connection& connection, TelegramMsg message) const {
+    connection.Execute("update telegram_msg set user_id=? where user_id=?", message.userId, DigestOf(message.userId));
     if (message.day.empty()) message.day = base::SecondsText(base::Now()).substr(0, 10);
     message.isFirst = !connection.Value<std::int64_t>(
         "select id from telegram_msg where bot_id=? and user_id=? limit 1", message.botId, message.userId);
@@ -130,6 +132,42 @@ std::vector<std::string> MessageLog::OpenRunsOf(const std::string& project, cons
         return uids;
     });
 }
+
+void MessageLog::Forget(storage::Connection& connection, std::span<const storage::Bound> uids) const {
+    const std::string of_runs = " where execution_uid " + runs::In(uids.size());
+    std::vector<std::string> people;
+    for (const auto rows = connection.Run("select distinct user_id from telegram_msg" + of_runs, uids); rows->Next();)
+        people.push_back(rows->Text(0));
+    connection.Change("update telegram_msg set execution_uid='', msg='', user_first_name='', chat_id=''" + of_runs,
+                      uids);
+    ForgetPeople(connection, people);
+}
+
+void MessageLog::ForgetPeople(storage::Connection& connection, std::span<const std::string> people) const {
+    for (const std::string& person : people)
+        if (!connection.Value<std::int64_t>("select 1 from telegram_msg where user_id=? and execution_uid>'' limit 1",
+                                            person))
+            connection.Execute("update telegram_msg set user_id=? where user_id=?", DigestOf(person), person);
+}
+
+void MessageLog::ForgetLeftPeople(const std::stop_token& stop) {
+    constexpr std::size_t kAtOnce = 100;
+    for (storage::Database* database : databases_.All()) {
+        const auto left = database->Read([&](storage::Connection& connection) {
+            return connection.List<std::string>(
+                "select distinct user_id from telegram_msg where execution_uid='' and user_id<>'' and "
+                "length(user_id)<?",
+                DigestOf("").size());
+        });
+        for (std::span<const std::string> rest(left); !rest.empty() && !stop.stop_requested();) {
+            const auto some = rest.first(std::min(rest.size(), kAtOnce));
+            database->Write([&](storage::Connection& connection) { ForgetPeople(connection, some); });
+            rest = rest.subspan(some.size());
+        }
+    }
+}
+
+std::string MessageLog::DigestOf(std::string_view user_id) const { return base::HmacSha256Hex(user_id, key_); }
 
 void MessageLog::CleanUp() {
     for (storage::Database* database : databases_.All())

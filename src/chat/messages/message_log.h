@@ -2,7 +2,10 @@
 
 #include <cstdint>
 #include <optional>
+#include <span>
+#include <stop_token>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "storage/database.h"
@@ -50,7 +53,8 @@ BOOST_DESCRIBE_STRUCT(HandledMessage, (), (id, botId, messageId, createAt))
 // What people have written to bots. Each row lies in the database of the run that it concerns.
 class MessageLog {
 public:
-    explicit MessageLog(storage::Databases& databases) : databases_(databases) {}
+    // `key` is a secret of this server.
+    MessageLog(storage::Databases& databases, std::string key) : databases_(databases), key_(std::move(key)) {}
 
     bool WasHandled(const std::string& bot_id, const std::string& message_id);
     // In the transaction that stores what becomes of the message. Throws DuplicateKey when another one has done so.
@@ -58,7 +62,7 @@ public:
     // The same for one that changes nothing else.
     void MarkHandled(const std::string& bot_id, const std::string& message_id);
     // Without a day, it has come today.
-    static void AddTelegramMsg(storage::Connection& connection, TelegramMsg message);
+    void AddTelegramMsg(storage::Connection& connection, TelegramMsg message) const;
     // Adds a message to the question of the same person to the same workflow that takes more. False when none does.
     bool Join(const std::string& project, const TelegramMsg& message, const std::string& message_id);
     // The messages of one question, the oldest first. None joins it any more after `Close`.
@@ -74,11 +78,20 @@ public:
     std::optional<TelegramMsg> LastOf(const ChatMessage& message);
     // The runs that this person's latest messages there have started and that are still open, in the order of these.
     std::vector<std::string> OpenRunsOf(const std::string& project, const ChatMessage& message);
+    // These runs are deleted, and with them what people have written. Figures still count the messages and their
+    // senders: whoever has no run left is known by a digest alone, until he writes again.
+    void Forget(storage::Connection& connection, std::span<const storage::Bound> uids) const;
+    // Does the same for people whose runs a version has deleted that kept their numbers.
+    void ForgetLeftPeople(const std::stop_token& stop);
     // Forgets the marks of messages that no platform delivers any more.
     void CleanUp();
 
 private:
+    void ForgetPeople(storage::Connection& connection, std::span<const std::string> people) const;
+    std::string DigestOf(std::string_view user_id) const;
+
     storage::Databases& databases_;
+    const std::string key_;
 };
 
 }  // namespace chat

@@ -16,6 +16,7 @@
 #include "runs/records/run_tables.h"
 #include "runs/runs.h"
 #include "scripts/runner.h"
+#include "workspace/files/uploads.h"
 
 namespace chat {
 namespace {
@@ -46,15 +47,29 @@ void ForgetOfficial(Connection& connection, std::span<const storage::Bound> uids
 void OldMessages::ForgetElsewhere(const std::string& project, std::span<const accounts::OldRun> runs) {
     for (const accounts::OldRun& old : runs) try {
             const Platform* const platform = services_.bots.OfTrigger(old.trigger);
-            if (!platform || !platform->HasFolder()) continue;
-            const runs::RunPtr run = services_.runs.Reader().Load(project, old.uid);
+            const runs::RunPtr run = platform ? services_.runs.Reader().Load(project, old.uid) : nullptr;
             if (!run) continue;
+            if (!platform->HasFolder()) {
+                ForgetUpload(project, *platform, *run);
+                continue;
+            }
             // By their names, since the server's folder may have been moved.
             for (const fs::path file : RunChats::FilesAtStartOf(*run))
                 spaces_.Inner(project).Remove(ChatFiles::FolderOf(platform->key) / file.filename());
         } catch (const base::Error& error) {
             base::log::Warning("the files that came with {} stay: {} {}", old.uid, error.what(), error.Cause());
         }
+}
+
+// Those who send the same picture share it.
+void OldMessages::ForgetUpload(const std::string& project, const Platform& platform, const runs::Run& run) {
+    const ChatMessage message = platform.Read({}, json::To<json::Object>(json::Parse(run.Record().triggerData)));
+    if (message.upload.empty() || run.IsTest()) return;
+    const auto is_shared = [&](Connection& connection) {
+        return connection.Count<TelegramMsg>("where bot_id=? and execution_uid>'' and execution_uid<>? and msg like ?",
+                                             message.chat.bot.id, run.Uid(), "%" + message.upload + "%") > 0;
+    };
+    if (!services_.databases.OfProject(project).Read(is_shared)) services_.uploads.Remove(project, message.upload);
 }
 
 void OldMessages::ForgetRuns(Connection& connection, std::span<const storage::Bound> uids) {

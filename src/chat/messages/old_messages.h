@@ -12,15 +12,21 @@
 #include "runs/records/runs_without_rows.h"
 
 namespace runs {
+class Run;
 class Runs;
-}
+}  // namespace runs
 namespace scripts {
 class Runner;
+}
+namespace workspace {
+class Uploads;
 }
 
 namespace chat {
 
 class Bots;
+class MessageLog;
+class Platform;
 
 // What people have written to bots and sent them goes with the runs that it has started. Only figures stay. The folder
 // in which agents work for somebody goes where the project deletes old runs: once nothing of the conversation is left
@@ -32,6 +38,8 @@ public:
         runs::Runs& runs;
         scripts::Runner& scripts;
         Bots& bots;
+        MessageLog& log;
+        workspace::Uploads& uploads;
     };
     OldMessages(const Services& services, const std::filesystem::path& server_folder)
         : services_(services), spaces_(server_folder / "space") {}
@@ -41,6 +49,7 @@ public:
     void ForgetRest(const std::stop_token& stop) override;
 
 private:
+    void ForgetUpload(const std::string& project, const Platform& platform, const runs::Run& run);
     // Since when there is something of each conversation, by the name of its folder.
     using Conversations = std::map<std::string, base::Time, std::less<>>;
     Conversations ReadConversations(storage::Database& database) const;
@@ -55,6 +64,7 @@ private:
     runs::RunsWithoutRows messages_without_rows_{"telegram_msg"};
     runs::RunsWithoutRows official_without_rows_{"weixin_official_account_msg"};
     std::chrono::steady_clock::time_point next_cleaning_;
+    bool has_left_people_ = true;  // perhaps, of earlier versions
 };
 
 }  // namespace chat
