@@ -55,17 +55,23 @@ test("a colleague follows an invitation, works in the project, and is removed ag
   const api = await administrator(server);
   const { list } = await api.post("/v1/project/list");
   api.headers.Project = list.find(({ name }) => name === "Moon landing").uuid;
+  const jo = { username: "jo", newPassword: "Friendly#1", passwordAgain: "Friendly#1" };
+  await api.post("/v1/user/create_account", { ...jo, projectUuids: [api.headers.Project] }, { Project: "0" });
   const apps = [node("start", "start-trigger", {}, "ask"), node("ask", "approval", { members: ["ida"] })];
   await api.post("/v1/workflow/create", { name: "Countdown", desc: "", engine: "standard", apps });
 
   // The owner had the link on the page all the time.
   await owner.keyboard.press("Escape");
-  await expectVisible(row.getByRole("cell", { name: /^2/ }));
+  await expectVisible(row.getByRole("cell", { name: /^3/ }));
   await rowAction(owner, "Moon landing", "Members");
+  for (const [name, right] of Object.entries({ quenrift: "Owner", ida: "Can only view", jo: "Can change" }))
+    await expectVisible(owner.getByRole("listitem").filter({ hasText: name }).getByText(right, { exact: true }));
   await owner.getByRole("button", { name: "Remove: ida" }).click();
   const question = owner.getByRole("dialog", { name: "Remove ida?" });
   await expectVisible(question.getByText("leave them out from now on: Countdown"));
   await question.getByRole("button", { name: "Remove" }).click();
+  await owner.getByRole("button", { name: "Remove: jo" }).click();
+  await owner.getByRole("dialog", { name: "Remove jo?" }).getByRole("button", { name: "Remove" }).click();
   await expectVisible(owner.getByText("Nobody else is here yet."));
 
   await ida.reload();
