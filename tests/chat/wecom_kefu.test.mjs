@@ -5,7 +5,7 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { createServer } from "node:http";
 import { after, before, test } from "node:test";
 import { administrator, colleague, query } from "../api/people.mjs";
-import { node, until } from "../api/trials.mjs";
+import { node, until, untilRunsEnd } from "../api/trials.mjs";
 import { sealed } from "../support/chat/callbacks.mjs";
 import { playWecom } from "../support/chat/wecom.mjs";
 import { startServer } from "../support/server.mjs";
@@ -191,11 +191,16 @@ test("a workflow gets the kinds of messages that it wants, and pictures can be s
   const { msgtype, image: sent } = await nextSent();
   assert.equal(msgtype, "image");
   assert.deepEqual(wecom.media[sent.media_id].content, picture);
+  await untilRunsEnd(owner);
+  const kept = () => query(server, "select count(*) from upload_file where name='photo.png'");
+  assert.equal(kept(), "1");
+  await owner.post("/v1/execution/delete_all");
+  assert.equal(kept(), "0", "the picture stays when its run is deleted");
 
   const from = { open_kfid: account, external_userid: "wm-bob" };
   const event = { event_type: "enter_session", welcome_code: "w", ...from };
   await wecom.write(server, account, { msgtype: "event", external_userid: "", open_kfid: "", event });
-  await until(async () => (await runsOf(id)).length === 2, "no run for the event");
+  await until(async () => (await runsOf(id)).length === 1, "no run for the event");
 });
 
 test("files of the project and link cards are sent", async () => {

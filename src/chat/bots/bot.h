@@ -59,6 +59,7 @@ struct ChatMessage {
     std::string senderName;
     std::string text;           // "" of a picture, a file and the like; of a place its address, or its coordinates
     std::string caption = {};   // what is written beside these, at Telegram
+    std::string upload = {};    // the id under which the server keeps a picture, at WeCom's customer service
     std::string album = {};     // of pictures that were sent together: each is a message, and all have the same one
     bool mayHaveMore = false;   // a picture behind which others may follow: for agents they are one question
     bool saysNothing = false;   // a sticker, or the news that somebody has joined or come: nobody answers it

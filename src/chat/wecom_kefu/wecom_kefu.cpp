@@ -42,6 +42,7 @@ ChatMessage WecomKefu::Read(const Bot& bot, const json::Object& data) const {
                      .greeting = message.event ? message.event->welcomeCode : ""},
             .sender = message.externalUserid,
             .text = message.text ? message.text->content : "",
+            .upload = message.image ? std::filesystem::path(message.image->mediaUrl).filename() : "",
             .saysNothing = message.msgtype == "event",
             .unread = UnreadIn(message.msgtype),
             .sentAt = base::Time(std::chrono::seconds(message.sendTime)),
