@@ -39,6 +39,8 @@ async function fetched(somebody, path) {
 
 test("people write, read, list and delete files, and new ones never replace others", async () => {
   assert.equal((await file("list", { dir: "" })).total, 0);
+  assert.equal((await write("größe.txt", "first", true)).size, 5);
+  await file("delete", { keyList: ["größe.txt"] });
   const { size, modTime } = await write("notes/today.txt", "größe\n", true);
   assert.equal(size, 8);
   assert.match(modTime, /^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d$/);
@@ -76,6 +78,21 @@ test("a file whose name isn't UTF-8 is read, changed and deleted under the name 
   assert.deepEqual(await file("delete", { keyList: [key] }), {});
   assert.deepEqual(await names("old"), []);
   await file("delete", { keyList: ["old"] });
+});
+
+test("a name from a Mac, whose accents are characters of their own, means the same file", async () => {
+  const fromMac = "Übersicht.csv".normalize("NFD");
+  const send = (create) => owner.upload("/v1/file/upload", { dir: "mac", create }, fromMac, "new");
+  await send(true);
+  assert.deepEqual(await names("mac"), ["Übersicht.csv"]);
+  assert.equal(codeOf(await send(true)), "requestError.invalidParams");
+
+  // Files that are there keep their names, and open under both.
+  writeFileSync(join(space, "mac", "é.txt".normalize("NFD")), "old");
+  await write("mac/é.txt", "changed");
+  assert.equal((await file("detail", { key: "mac/é.txt".normalize("NFD") })).content, "changed");
+  assert.equal((await names("mac")).length, 2);
+  await file("delete", { keyList: ["mac"] });
 });
 
 test("a save that names the version it began with replaces no other one", async () => {

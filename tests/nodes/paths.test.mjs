@@ -111,6 +111,13 @@ test("what a node gives as a path leads every other one to its file", async () =
   assert.deepEqual(wrong, []);
 });
 
+test("nodes find a file from a Mac, whose accents are characters of their own, by the name that people type", async () => {
+  mkdirSync(join(space, "mac"));
+  writeFileSync(join(space, "mac", "Übersicht.csv".normalize("NFD")), "a,b");
+  for (const reader of ["mail", "dropbox", "telegram"])
+    assert.equal(await readers[reader]("mac/Übersicht.csv"), "a,b", reader);
+});
+
 test("nodes write to a file again under what an earlier one gave, and scripts find charts", async () => {
   const more = (filename) => ["write-file", { ...text, filename, operation: "append" }];
   const { draw, read, last } = await runAll(

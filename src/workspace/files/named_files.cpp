@@ -44,8 +44,9 @@ std::string NamedFiles::Path(const runs::Run& run, const FilledText& name) const
     if (LeadsUp(name)) RefuseData(name);
     const std::string& project = run.Record().project;
     if (const auto inner = scripts_.PathWithin(project, name.text)) {
-        if (LeadsTooFar(run, name, *inner) && !IsInOwnChat(run, *inner)) RefuseData(name);
-        return name.text;
+        const fs::path found = files_.FindSeen(project, *inner);
+        if (LeadsTooFar(run, name, found) && !IsInOwnChat(run, found)) RefuseData(name);
+        return found == *inner ? name.text : found.native();
     }
     const fs::path folder = fs::path(name.Beginning()).parent_path();
     const bool is_chosen = name.IsWrittenOut() || (folder.has_relative_path() && !scripts_.PathWithin(project, folder));
@@ -59,7 +60,7 @@ std::string NamedFiles::PathToWrite(const runs::Run& run, const FilledText& name
     if (!ProjectFiles::IsAllowed(name.text))
         base::ThrowInvalid("invalid filepath", base::Because("file_name").At(name.setting).With("value", name.text));
     const auto inner = scripts_.PathWithin(run.Record().project, name.text);
-    std::string path(WithoutSlashes(inner ? inner->native() : name.text));
+    const std::string path = files_.FindSeen(run.Record().project, WithoutSlashes(inner ? inner->native() : name.text));
     if (LeadsTooFar(run, name, path)) RefuseData(name);
     if (MayBeCode(path) && !HasOwnPlace(run, name, path))
         base::ThrowInvalid("data may not name a program here",
