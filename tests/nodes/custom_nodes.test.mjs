@@ -267,13 +267,17 @@ test("custom nodes travel from server to server", async () => {
   assert.equal(total, list.length);
   assert.deepEqual([list[0].name, list[0].user, list[0].uid === uid], ["Greet", "guest", false]);
 
-  const newer = { apps: [{ ...apps[0], version: "2.0.0", name: "Greet warmly" }] };
+  const newer = { apps: [{ ...apps[0], version: "2.0.0", name: "Greet warmly", author: "Ann" }] };
   const again = await ask(guest, "import", newer);
   assert.equal(again.errors, "traveller: This identifier is taken");
   assert.deepEqual(again.refused, [{ uid, why: "This identifier is taken", is_replaceable: true }]);
   assert.deepEqual((await ask(guest, "import", { ...newer, replace: true })).imported, 1);
-  const versionOf = async (who) => (await ask(who, "detail", { uid })).version;
-  assert.deepEqual([await versionOf(guest), await versionOf(owner)], ["2.0.0", "1.0.0"]);
+  const made = async (who) => {
+    const { version, author } = await ask(who, "detail", { uid });
+    return [version, author];
+  };
+  assert.deepEqual(await made(guest), ["2.0.0", "Ann"]);
+  assert.deepEqual(await made(owner), ["1.0.0", ""]);
 });
 
 test("code is tried before it is saved", async () => {

@@ -44,7 +44,7 @@ struct CustomApp {
     static constexpr json::Keys kJsonKeys = json::Keys::Snake;
     static storage::Layout Table();
     // What a save leaves as it is.
-    static constexpr std::string_view kStaying[] = {"uid", "author", "project", "user", "status", "inheritedFrom"};
+    static constexpr std::string_view kStaying[] = {"uid", "project", "user", "status", "inheritedFrom"};
 };
 BOOST_DESCRIBE_STRUCT(CustomApp, (),
                       (id, uid, name, description, icon, category, version, author, project, user, code, lang,
