@@ -127,7 +127,7 @@ Tool SubAgents::MakeTool(const AgentCard& card) const {
                 }
                 try {
                     result.observation = Run(card, leader, call.id, task);
-                    if (result.observation.empty()) result.observation = "(no output)";
+                    if (result.observation.empty()) result.observation = kNoOutput;
                 } catch (const base::Error& error) {
                     result.observation = std::string("Error: ") + error.what();
                     result.hasFailed = true;

@@ -29,8 +29,6 @@ constexpr int kMaxRepeats = 3;
 constexpr std::size_t kMaxObservations = 200'000;
 // An agent that reads nothing is of no use, whatever its card says.
 constexpr std::size_t kMinObservations = 4000;
-// Some models take an empty result for a missing one.
-constexpr std::string_view kNoOutput = "(no output)";
 constexpr std::string_view kContinue = "You have not called a tool. Call one to continue.";
 constexpr std::string_view kUseless =
     "\n\nThis call has failed {} times in a row with the same result. Repeating it is useless: find another way, or "

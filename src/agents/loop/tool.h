@@ -38,6 +38,9 @@ struct AskUserPayload {
     std::string selectType;  // "single" or "multiple"
 };
 
+// Stands for an empty result, which some models take for a missing one. Later runs send the same again.
+inline constexpr std::string_view kNoOutput = "(no output)";
+
 struct ToolResult {
     std::string observation;  // what the model reads
     std::string argsSummary;  // for people; "": the arguments

@@ -96,7 +96,7 @@ std::string FormatCommandObservation(const scripts::Ended& ended, std::chrono::s
     const std::string note = NoteOf(ended, timeout);
     if (!text.empty() && !note.empty()) text += "\n\n";
     text += note;
-    return text.empty() ? "(no output)" : text;
+    return text.empty() ? std::string(kNoOutput) : text;
 }
 
 }  // namespace

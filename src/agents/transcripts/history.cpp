@@ -11,7 +11,6 @@
 namespace agents {
 namespace {
 
-constexpr std::string_view kNoOutput = "(no output)";
 constexpr std::string_view kNoPictures =
     "\n\n[The pictures of this message are left out, because the provider has refused them. If you need them, ask the "
     "user to send them again as PNG or JPEG.]";

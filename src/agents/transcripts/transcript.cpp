@@ -14,7 +14,6 @@
 namespace agents {
 namespace {
 
-constexpr std::string_view kNoOutput = "(no output)";
 constexpr std::string_view kOmitted = "[Data retrieved successfully, content omitted for display]";
 
 constexpr std::chrono::seconds kDraftPause{4};
