@@ -25,6 +25,8 @@ struct CodeSnippet {
 
     static constexpr json::KeyName kJsonNames[] = {{"project", "Project"}};
     static storage::Layout Table();
+    // What a save leaves as it is.
+    static constexpr std::string_view kStaying[] = {"user", "project"};
 };
 BOOST_DESCRIBE_STRUCT(CodeSnippet, (),
                       (id, user, project, filename, language, desc, filepath, md5, code, createAt, updateAt))

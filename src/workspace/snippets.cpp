@@ -121,18 +121,20 @@ void Snippets::UpdateSnippet(std::int64_t id, const std::string& filename, const
     const auto snippet = GetSnippet(id, project);
     if (!snippet) throw base::Error(base::codes::kNotExist);
     const bool is_renamed = filename != snippet->filename;
-    const std::string path = is_renamed ? PathOf(project, filename) : snippet->filepath;
+    CodeSnippet changed = *snippet;
+    if (is_renamed) changed.filepath = PathOf(project, filename);
+    changed.filename = filename;
+    changed.language = language;
+    changed.md5 = base::MD5(code);
+    changed.code = code;
     if (is_renamed) RefuseIfUsed(*snippet);
-    RefuseIfTaken({.id = id, .project = project, .filename = filename, .filepath = path});
+    RefuseIfTaken(changed);
 
     // The file is created first and deleted last, so that a run of the snippet always finds one.
-    const SnippetFile file = Open(path);
+    const SnippetFile file = Open(changed.filepath);
     file.Write(code);
     try {
-        databases_.Main().Write([&](storage::Connection& connection) {
-            connection.Update<CodeSnippet>("filepath=?, filename=?, language=?, code=?, md5=? where id=?", path,
-                                           filename, language, code, base::MD5(code), id);
-        });
+        databases_.Main().Write([&](storage::Connection& connection) { connection.Save(changed, "where id=?", id); });
     } catch (...) {
         // A newer file would win at the next sync.
         if (is_renamed) file.Remove();
@@ -140,7 +142,7 @@ void Snippets::UpdateSnippet(std::int64_t id, const std::string& filename, const
         throw;
     }
     if (is_renamed) Open(snippet->filepath).Remove();
-    for (const std::int64_t workflow : uses_.GetWorkflowIdsWithReferenceOperationBySnippet(project, path))
+    for (const std::int64_t workflow : uses_.GetWorkflowIdsWithReferenceOperationBySnippet(project, changed.filepath))
         follow_(workflow);
 }
 
