@@ -153,6 +153,12 @@ test("an import says which columns of the file it has left out", async () => {
   assert.deepEqual(await importFile(uid, "b.csv", "name,age\nEve,007\n"), { withoutZeros: ["age"] });
 });
 
+test("a heading from a Mac, whose accents are characters of their own, means the same column", async () => {
+  const uid = await create();
+  for (const heading of ["Größe".normalize("NFD"), "größe"]) await importFile(uid, "a.csv", `${heading}\n180\n`);
+  assert.deepEqual(await rowsOf(uid), [{ Größe: "180" }, { Größe: "180" }]);
+});
+
 test("the numbers and dates of a workbook are certain, and only its texts are read as people write them", async () => {
   const workbook = new Workbook();
   const sheet = workbook.addWorksheet("Orders");

@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <cstdint>
 #include <optional>
+#include <string>
 #include <string_view>
 #include <vector>
 
+#include "base/text/characters.h"
 #include "base/text/values.h"
 #include "workspace/sheets/sheet.h"
 
@@ -17,7 +19,7 @@ public:
     explicit FileRows(const Sheet& sheet) : sheet_(sheet), heading_(HeadingRow(sheet)) {}
 
     std::size_t Columns() const { return columns_; }
-    std::string_view Name(std::size_t column) const { return base::Trim(sheet_.Cell(heading_, column)); }
+    std::string Name(std::size_t column) const { return base::Composed(base::Trim(sheet_.Cell(heading_, column))); }
     std::size_t FirstRow() const { return heading_ + 1; }
     std::size_t EndRow() const { return sheet_.Rows(); }
     std::size_t Line(std::size_t row) const { return sheet_.Line(row); }
@@ -39,7 +41,7 @@ public:
     // The first column of this name, in whatever letter case.
     std::optional<std::size_t> Find(std::string_view name) const {
         for (std::size_t column = 0; column < columns_; ++column)
-            if (base::SameIgnoringCase(Name(column), name)) return column;
+            if (base::SameIgnoringCase(Name(column), base::Composed(name))) return column;
         return std::nullopt;
     }
 

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/reason.h"
+#include "base/text/characters.h"
 #include "base/text/values.h"
 #include "storage/database.h"
 #include "workspace/data_tables/cells.h"
@@ -229,9 +230,15 @@ void OpenDataTable::DeleteDataTableColumn(std::string_view name) {
 }
 
 const DataTableColumn* OpenDataTable::FindColumn(std::string_view name) const {
-    const auto column = std::ranges::find_if(
-        columns_, [&](const DataTableColumn& one) { return base::SameIgnoringCase(one.name, name); });
-    return column == columns_.end() ? nullptr : &*column;
+    const auto find = [&](const auto& is_wanted) {
+        const auto column = std::ranges::find_if(columns_, is_wanted, &DataTableColumn::name);
+        return column == columns_.end() ? nullptr : &*column;
+    };
+    const auto* const column = find([&](std::string_view one) { return base::SameIgnoringCase(one, name); });
+    if (column || base::IsAscii(name)) return column;
+    // Headings from a Mac may have their accents as characters of their own.
+    const std::string composed = base::Composed(name);
+    return find([&](std::string_view one) { return base::SameIgnoringCase(base::Composed(one), composed); });
 }
 
 const DataTableColumn& OpenDataTable::NeedColumn(std::string_view name) const {
