@@ -46,7 +46,10 @@ void MessageLog::MarkHandled(const std::string& bot_id, const std::string& messa
 }
 
 void MessageLog::AddTelegramMsg(storage::Connection& connection, TelegramMsg message) const {
-    connection.Execute("update telegram_msg set user_id=? where user_id=?", message.userId, DigestOf(message.userId));
+    // Most people aren't forgotten, and an update would lock rows that others are about to add.
+    const std::string digest = DigestOf(message.userId);
+    if (connection.Value<std::int64_t>("select 1 from telegram_msg where user_id=? limit 1", digest))
+        connection.Execute("update telegram_msg set user_id=? where user_id=?", message.userId, digest);
     if (message.day.empty()) message.day = base::SecondsText(base::Now()).substr(0, 10);
     message.isFirst = !connection.Value<std::int64_t>(
         "select id from telegram_msg where bot_id=? and user_id=? limit 1", message.botId, message.userId);
