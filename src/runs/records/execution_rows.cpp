@@ -85,9 +85,13 @@ bool HasOpenRelative(storage::Connection& connection, const std::string& project
         const auto rows = tables.Run(
             "select case first_uid when '' then p_uid else first_uid end from " + tables.Executions() + " where uid=?",
             {uid});
-        std::string origin = rows->Next() ? rows->Text(0) : "";
+        // One on "fast" has only the link to its caller.
+        const auto origin =
+            rows->Next()
+                ? rows->Text(0)
+                : connection.Value<std::string>("select p_uid from sub_execution where c_uid=?", uid).value_or("");
         if (origin.empty()) break;
-        uid = std::move(origin);
+        uid = origin;
     }
     return connection.Count<OpenRun>("where uid=?", uid) > 0 || FindOrigins(connection, project).contains(uid);
 }

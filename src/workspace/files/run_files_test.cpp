@@ -5,6 +5,7 @@
 #include <set>
 
 #include "runs/records/open_run.h"
+#include "runs/records/sub_execution.h"
 #include "runs/schema.h"
 #include "storage/test_database.h"
 
@@ -20,6 +21,8 @@ TEST(RunFiles, WhatACrashHasLeftVanishesAfterADay) {
     databases.Main().Write([](storage::Connection& connection) {
         runs::OpenRun waiting{.uid = "3", .project = "p"};
         connection.Insert(waiting);
+        runs::SubExecution called{.pUid = "3", .cUid = "4"};  // it has got a chart from there
+        connection.Insert(called);
     });
     const fs::path space = home.Folder() / "space/p";
     const auto make = [&](const char* name, int days) {
@@ -29,12 +32,13 @@ TEST(RunFiles, WhatACrashHasLeftVanishesAfterADay) {
     make(".run-1", 2);
     make(".run-2", 0);
     make(".run-3", 11);
+    make(".run-4", 11);
     make(".run-mine", 11);
     make("reports", 11);
     RunFiles(databases, home.Folder()).RemoveOld();
     std::set<std::string> left;
     for (const auto& entry : fs::directory_iterator(space)) left.insert(entry.path().filename());
-    EXPECT_EQ(left, (std::set<std::string>{".run-2", ".run-3", ".run-mine", "reports"}));
+    EXPECT_EQ(left, (std::set<std::string>{".run-2", ".run-3", ".run-4", ".run-mine", "reports"}));
 }
 
 }  // namespace
