@@ -23,6 +23,7 @@ void Archive::Start(bool cleans) {
     searchIndex.Start();
     tasks.emplace_back("store statistics", 1s, [this](std::stop_token) { counters.CacheDailyStatisticToDB(); });
     tasks.emplace_back("share fast runs", 250ms, [this](std::stop_token) { fastLog.Flush(); });
+    tasks.emplace_back("shorten endless runs", 1s, [this](const std::stop_token& stop) { endlessRuns.Shorten(stop); });
     tasks.emplace_back("forget deleted workflows", 1min,
                        [this](std::stop_token) { fastLog.ForgetDeleted(databases.Main()); });
     // Each database has its own task, so that an unreachable one delays no other.

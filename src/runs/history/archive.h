@@ -5,6 +5,7 @@
 
 #include "base/workers.h"
 #include "runs/history/counters.h"
+#include "runs/history/endless_runs.h"
 #include "runs/history/fast_log.h"
 #include "runs/history/history.h"
 #include "runs/history/node_figures.h"
@@ -31,12 +32,14 @@ struct Archive {
           nodeFigures(databases, counters),
           fastLog(*state.cache),
           searchIndex(databases, definitions),
+          endlessRuns(databases),
           purge(databases, &data) {}
 
     void Watch(OwnedRuns& runs) {
         runs.Observe(fastLog);
         runs.Observe(counters);
         runs.Observe(searchIndex);
+        runs.Observe(endlessRuns);
     }
 
     // Starts the background jobs. Only one of the processes with `cleans` set cleans up at a time.
@@ -52,6 +55,7 @@ struct Archive {
     NodeFigures nodeFigures;
     FastLog fastLog;
     SearchIndex searchIndex;
+    EndlessRuns endlessRuns;
     Purge purge;
     std::vector<base::PeriodicTask> tasks;
     std::deque<state::Duty> duties;
