@@ -64,7 +64,8 @@ std::string WithAsciiHost(const Url& url) {
     return Part(url, CURLUPART_URL);
 }
 
-Url ParseUrl(const std::string& text) {
+// As its author has written it.
+Url ReadUrl(const std::string& text) {
     Url url(curl_url());
     // Blanks and letters beyond ASCII are escaped, as browsers do it.
     const CURLUcode wrong = text.find('\0') == text.npos
@@ -75,7 +76,12 @@ Url ParseUrl(const std::string& text) {
     if (wrong != CURLUE_OK) RefuseUrl(fmt::format("the address can't be read: {}", curl_url_strerror(wrong)));
     const std::string scheme = Part(url, CURLUPART_SCHEME);
     if (scheme != "http" && scheme != "https") RefuseUrl("the address must begin with http:// or https://");
-    return base::IsAscii(Part(url, CURLUPART_HOST)) ? std::move(url) : ParseUrl(WithAsciiHost(url));
+    return url;
+}
+
+Url ParseUrl(const std::string& text) {
+    Url url = ReadUrl(text);
+    return base::IsAscii(Part(url, CURLUPART_HOST)) ? std::move(url) : ReadUrl(WithAsciiHost(url));
 }
 
 std::string OriginOf(const Url& url) {
@@ -292,6 +298,12 @@ std::string MessageOf(CURLcode result, const Transfer& transfer, const char* wor
     return fmt::format("no complete answer within the time limit ({})", Seconds(limit));
 }
 
+// In the letters in which the caller has written it, unless a redirect led elsewhere.
+std::string HostOf(const std::string& url, const std::string& written) {
+    const std::string host = Part(ParseUrl(url), CURLUPART_HOST);
+    return Part(ParseUrl(written), CURLUPART_HOST) == host ? Part(ReadUrl(written), CURLUPART_HOST) : host;
+}
+
 base::Reason ReasonOf(CURLcode result, const Transfer& transfer, const std::string& url, std::string_view message) {
     // Once the request is out, the server may have done what it asks for.
     const auto broken = [&] {
@@ -302,7 +314,7 @@ base::Reason ReasonOf(CURLcode result, const Transfer& transfer, const std::stri
     if (transfer.wasSilent) return base::Because("too_slow");
     switch (result) {
         case CURLE_COULDNT_RESOLVE_HOST:
-            return base::Because("unknown_host").With("host", Part(ParseUrl(url), CURLUPART_HOST));
+            return base::Because("unknown_host").With("host", HostOf(url, transfer.request.url));
         case CURLE_OPERATION_TIMEDOUT:
             if (transfer.sendings > 0) return base::Because("too_slow");
             [[fallthrough]];
