@@ -91,6 +91,13 @@ test("a question finds its passages, also in Chinese, and after a restart", asyn
   assert.match((await ask(4711, "x")).error, /failed to get knowledge base \(id=4711\)/);
 });
 
+test("a document is read also when its provider wants a pause", async () => {
+  models.busyUntil = Date.now() + 5000;
+  const { id, error } = await add("patient.txt", `${manual} patient`);
+  assert.equal(error, undefined);
+  assert.ok(id);
+});
+
 const handbook = `Rentals. Bring an identity card and leave a deposit of 80 euros. You get it back when the bicycle is returned without damage.
 
 Punctures. If you get a flat tyre on the way, call the number on the frame. Within the city somebody comes by with a van.

@@ -19,19 +19,6 @@ namespace {
 constexpr int kMaxTries = 3;
 constexpr std::chrono::seconds kMaxWait{60};
 
-// A provider may report a failure within an answer, which then has no status.
-constexpr std::string_view kPassingWords[] = {"timeout",    "timed out",  "temporary failure", "rate limit",
-                                              "rate_limit", "overloaded", "server_error",      "internal server error"};
-
-bool MayPass(const ai::ModelError& error) {
-    using Kind = ai::ModelError::Kind;
-    if (error.GetKind() != Kind::Refused) return error.GetKind() == Kind::Connection;
-    const int status = error.Status();
-    if (status != 0) return status == 408 || status == 409 || status == 429 || status >= 500;
-    const std::string text = base::Lower(error.what());
-    return std::ranges::any_of(kPassingWords, [&](std::string_view words) { return text.find(words) != text.npos; });
-}
-
 // Reasoning alone is no answer, in whatever form the model gives it.
 bool IsEmpty(const ai::Completion& completion) {
     return completion.toolCalls.empty() && base::Trim(VisibleText(completion.text)).empty();
@@ -80,7 +67,7 @@ ai::Completion CallLLMWithRetry(const std::function<ai::Completion()>& attempt,
             Add(usage, error.usage);
             error.usage = usage;
             const auto left = patient_until - std::chrono::steady_clock::now();
-            if (!MayPass(error) || is_last(left.count() > 0 ? 1 : tries) ||
+            if (!error.MayPass() || is_last(left.count() > 0 ? 1 : tries) ||
                 error.retryAfter > std::max<std::chrono::nanoseconds>(kMaxWait, left))
                 throw;
             reason = error.what();

@@ -25,6 +25,7 @@ using Texts = std::span<const std::string>;
 constexpr std::size_t kMaxParallel = 4;
 constexpr int kMaxTries = 3;
 constexpr auto kTimeout = 120s;
+constexpr auto kMaxPause = 60s;
 
 struct Embedding {
     std::int64_t index = 0;
@@ -79,8 +80,6 @@ std::vector<std::vector<float>> ReadVectors(std::string_view body, std::size_t c
     return vectors;
 }
 
-bool IsPassing(int status) { return status == 429 || status >= 500; }
-
 std::vector<std::vector<float>> Ask(http::Client& client, const EmbeddingModel& model, Texts texts,
                                     const std::stop_token& stop) {
     const bool is_ollama = model.provider == "ollama";
@@ -94,17 +93,18 @@ std::vector<std::vector<float>> Ask(http::Client& client, const EmbeddingModel& 
                            .stop = stop};
     request.headers.Add("Content-Type", "application/json");
     if (!model.apiKey.empty()) request.headers.Add("Authorization", "Bearer " + model.apiKey);
-    base::Backoff backoff(1s, 30s);
+    base::Backoff backoff(1s, kMaxPause);
     for (int tries = 1;; ++tries) {
         const http::Response response = client.Send(request);
         if (response.status == 200) return ReadVectors(response.body, texts.size(), model);
-        if (!IsPassing(response.status) || tries == kMaxTries || stop.stop_requested()) {
-            const ModelError refusal = Refused(request.url, response.status, response.body, model.apiKey, model.name);
+        const ModelError refusal = Refused(request.url, response.status, response.body, model.apiKey, model.name);
+        const auto pause = std::max<base::Backoff::Pause>(backoff.Next(), http::RetryAfter(response));
+        if (!refusal.MayPass() || tries == kMaxTries || pause > kMaxPause || stop.stop_requested()) {
             if (refusal.Why().code != "model_key") throw refusal;
             throw ModelError(refusal.GetKind(), refusal.what(), base::Reason(refusal.Why()).OnPages("mend.model_key"),
                              refusal.Status());
         }
-        base::Sleep(backoff.Next(), stop);
+        base::Sleep(pause, stop);
     }
 }
 

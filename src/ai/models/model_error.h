@@ -23,6 +23,8 @@ public:
         : Failure(base::codes::kInternal, std::move(message), std::move(reason)), kind_(kind), status_(status) {}
 
     Kind GetKind() const { return kind_; }
+    // Whether the same request may work a moment later.
+    bool MayPass() const;
     // Refused because the model can't read so much at once.
     bool IsTooLong() const { return Why().code == "model_window"; }
     int Status() const { return status_; }  // the HTTP status of a refusal, 0 when it came without one

@@ -68,6 +68,7 @@ async function stream(response, protocol, question, reply) {
 //   refused     what it refused because it was wrong, not because it was told to: the reasons
 //   window      if set: how many tokens a model can read, of three bytes each
 //   rate        if set: the maximum number of requests in a second; further ones are refused with status 429
+//   busyUntil   if set: until this moment it refuses all requests with status 429, and says when to come back
 //   stop()
 export async function startModels() {
   const peer = {
@@ -84,6 +85,8 @@ export async function startModels() {
     times = times.filter((time) => time > Date.now() - 1000);
     return peer.rate !== undefined && times.push(Date.now()) > peer.rate;
   };
+
+  const wait = () => Math.ceil(((peer.busyUntil ?? 0) - Date.now()) / 1000);
 
   // The same for programs that aren't written in JavaScript.
   async function control(request, response) {
@@ -104,7 +107,7 @@ export async function startModels() {
     try {
       const given = protocol.keyOf(request.headers, searchParams);
       if (provider.needsKey !== false && given !== peer.keys[key]) throw new Refusal(401, "Incorrect API key provided");
-      if (isLimited()) throw new Refusal(429, "Rate limit reached for requests");
+      if (isLimited() || wait() > 0) throw new Refusal(429, "Rate limit reached for requests");
       const sent = request.method === "POST" ? await read(request) : "";
       if (peer.window < sent.length / 3) throw new Refusal(400, "This model's maximum context length is exceeded");
       const body = sent && JSON.parse(sent);
@@ -131,6 +134,7 @@ export async function startModels() {
       if (!(error instanceof Refusal)) throw error;
       if (!isPlanned) peer.refused.push(`${key}: ${error.message}`);
       const answer = JSON.stringify(protocol.refusal(error));
+      if (wait() > 0) response.setHeader("Retry-After", wait());
       response.writeHead(error.status, { "Content-Type": "application/json" }).end(answer);
     }
   }
