@@ -114,6 +114,28 @@ export async function createAccount(page, name, password, role) {
   await dialog.waitFor({ state: "hidden" });
 }
 
+// Types by an input method, which composes a word before it goes into the field.
+export async function inputMethod(page) {
+  const keyboard = await page.context().newCDPSession(page);
+  return {
+    async compose(...steps) {
+      for (const text of steps) {
+        await keyboard.send("Input.dispatchKeyEvent", {
+          type: "rawKeyDown",
+          key: "Process",
+          windowsVirtualKeyCode: 229,
+        });
+        await keyboard.send("Input.imeSetComposition", {
+          text,
+          selectionStart: text.length,
+          selectionEnd: text.length,
+        });
+      }
+    },
+    finish: (text) => keyboard.send("Input.insertText", { text }),
+  };
+}
+
 export async function expectVisible(locator) {
   await locator.first().waitFor({ state: "visible" });
 }

@@ -2,7 +2,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { administrator } from "../api/people.mjs";
-import { choose, expectGone, expectVisible, rowAction, withEditor } from "./browser.mjs";
+import { choose, expectGone, expectVisible, inputMethod, rowAction, withEditor } from "./browser.mjs";
 
 let page;
 let others;
@@ -105,14 +105,7 @@ test("cells are edited by keyboard, and a value that doesn't fit is explained an
 });
 
 test("an input method composes a word from its first key on, and Escape gives it up", async () => {
-  const keyboard = await page.context().newCDPSession(page);
-  const compose = async (...steps) => {
-    for (const text of steps) {
-      // The key is the input method's.
-      await keyboard.send("Input.dispatchKeyEvent", { type: "rawKeyDown", key: "Process", windowsVirtualKeyCode: 229 });
-      await keyboard.send("Input.imeSetComposition", { text, selectionStart: text.length, selectionEnd: text.length });
-    }
-  };
+  const { compose, finish } = await inputMethod(page);
   await cell(1, 0).click();
   await compose("n", "ni", "ni h", "ni hao");
   assert.equal(await page.getByRole("textbox", { name: "email" }).inputValue(), "ni hao");
@@ -123,7 +116,7 @@ test("an input method composes a word from its first key on, and Escape gives it
 
   await page.keyboard.press("ArrowUp");
   await compose("n", "ni hao");
-  await keyboard.send("Input.insertText", { text: "你好" });
+  await finish("你好");
   await page.keyboard.press("Enter");
   await expectCells(0, ["你好", "ada@example.com!", "ada@example.com"]);
   await page.keyboard.press("Home");
@@ -131,7 +124,6 @@ test("an input method composes a word from its first key on, and Escape gives it
   await page.keyboard.type("grace@example.com");
   await page.keyboard.press("Enter");
   await expectCells(0, ["grace@example.com", "ada@example.com!", "ada@example.com"]);
-  await keyboard.detach();
 });
 
 test("rows are added, filtered, chosen and deleted, columns added and removed", async () => {

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { createAccount, expectGone, expectVisible, pick, signIn, withEditor } from "./browser.mjs";
+import { createAccount, expectGone, expectVisible, inputMethod, pick, signIn, withEditor } from "./browser.mjs";
 import { addAfter, drawTestPublishAndCall, node, rename } from "./story.mjs";
 
 const password = "Friendly#1";
@@ -74,6 +74,30 @@ test("nodes are copied into another workflow, and an old version comes back", as
   await admin.getByRole("dialog").getByRole("button", { name: "Go back to this version" }).click();
   await expectGone(node(admin, "Wait"));
   await expectVisible(admin.getByRole("button", { name: /^Version 3.*Current/ }));
+});
+
+test("the keys of an input method neither add a node nor close a dialog", async () => {
+  const { compose, finish } = await inputMethod(admin);
+  await openWorkflow(admin, "Translations");
+  await admin.getByRole("button", { name: "Add a node" }).click();
+  const search = admin.getByRole("searchbox", { name: "Search" });
+  await expectVisible(search.and(admin.locator(":focus")));
+  await compose("m", "ma");
+  await admin.keyboard.press("Enter");
+  await finish("mail");
+  assert.equal(await search.inputValue(), "mail");
+  assert.equal(await admin.locator(".item").count(), 1);
+
+  await admin.goto("/#/env_list");
+  await admin.getByRole("button", { name: "New variable" }).click();
+  const name = admin.getByRole("dialog").getByLabel("Name");
+  await name.focus();
+  await compose("k");
+  await admin.keyboard.press("Escape");
+  await finish("KEY");
+  assert.equal(await name.inputValue(), "KEY");
+  await admin.keyboard.press("Escape");
+  await expectGone(admin.getByRole("dialog"));
 });
 
 test("a save without connection loses nothing", async () => {

@@ -10,6 +10,7 @@ import { connect } from "./api/call";
 import App from "./App.vue";
 import { briefDialogs } from "./forms/briefDialogs";
 import { choiceFields } from "./forms/choiceFields";
+import { ignoreComposingKeys } from "./forms/isComposing";
 import { keepFocus } from "./forms/keepFocus";
 import { router, toSignIn } from "./router";
 import { session } from "./session/session";
@@ -28,4 +29,5 @@ const app = createApp(App).use(router).mixin(choiceFields).mixin(briefDialogs);
 // Without its texts there is nothing to show. The browser then says that the server can't be reached.
 await useLanguage(preferredLanguage()).catch(reload);
 app.mount("#app");
+ignoreComposingKeys();
 keepFocus();

@@ -1,6 +1,5 @@
 import type { ComponentOptions, ComponentPublicInstance } from "vue";
 import { t } from "../state/language";
-import { isComposing } from "./isComposing";
 import { passOn } from "./keepFocus";
 import { describeBy } from "./useNote";
 
@@ -43,7 +42,7 @@ export const choiceFields: ComponentOptions = {
         // Element keeps this key to itself, also where it means the dialog or panel around.
         if (event.key === "Escape" && !isOpen) return passOn(event, field.parentElement!);
         // Whoever types a few letters means the first entry that is left, without an arrow in between.
-        if (event.key !== "Enter" || !isOpen || !input.value || isComposing(event)) return;
+        if (event.key !== "Enter" || !isOpen || !input.value) return;
         const offered = offeredBy(input);
         if (offered.length === 0 || offered.some((entry) => entry.matches(".is-hovering"))) return;
         event.preventDefault();
