@@ -6,7 +6,7 @@ export const isComposing = (event: KeyboardEvent): boolean => event.isComposing 
 // for code sees to that itself.
 export function ignoreComposingKeys() {
   const ignore = (event: KeyboardEvent) => {
-    if (isComposing(event) && !(event.target as Element).closest(".cm-editor")) event.stopImmediatePropagation();
+    if (isComposing(event) && !(event.target as HTMLElement).isContentEditable) event.stopImmediatePropagation();
   };
   addEventListener("keydown", ignore, true);
 }
