@@ -79,3 +79,27 @@ test("a cell reads what was typed or pasted as its author meant it, or says why 
     { amount: null, day },
   ]);
 });
+
+test("cells that a spreadsheet has copied go to cells of their own", async () => {
+  const columns = ["number", "string", "datetime"].map((type) => ({ name: type, type }));
+  const uid = await open(columns);
+  for (const number of [1, 2]) await owner.post("/v1/data_table/add_row", { uid, data: { number } });
+  await page.reload();
+  const paste = async (text) => {
+    await page.evaluate(async (copied) => {
+      const kinds = { "text/plain": copied, "text/html": "<table><tr><td>x</td></tr></table>" };
+      const blobs = Object.entries(kinds).map(([type, content]) => [type, new Blob([content], { type })]);
+      await navigator.clipboard.write([new ClipboardItem(Object.fromEntries(blobs))]);
+    }, text);
+    await page.keyboard.press("Control+V");
+  };
+  await page.getByRole("gridcell", { name: "2", exact: true }).click();
+  await paste("1\n2\n3\n");
+  await expectVisible(page.getByText("Hier ist kein Platz für 3 × 1 Zellen."));
+  await paste('7,5\t"two\n""lines"""\t31.12.2026\n1.234\t\t1.2.2026\n');
+  await expectVisible(page.getByText("„1.234“ kann 1234 oder 1,234 heißen."));
+  assert.deepEqual(await rowsOf(uid), [
+    { number: "7.5", string: 'two\n"lines"', datetime: "2026-12-31T00:00:00Z" },
+    { number: "1", string: null, datetime: "2026-02-01T00:00:00Z" },
+  ]);
+});

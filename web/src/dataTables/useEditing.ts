@@ -5,6 +5,7 @@ import { announce } from "../forms/announce";
 import { isComposing } from "../forms/isComposing";
 import { t } from "../state/language";
 import { isOn, showCell, switchKey, today, typedCell } from "./cells";
+import { pastedCells } from "./pastedCells";
 import { useCursor, type Step } from "./useCursor";
 import type { Rows } from "./useRows";
 
@@ -63,6 +64,22 @@ export function useEditing(options: Options, body: Ref<HTMLElement | null>, pick
     const index = items.value.findIndex(({ id }) => id === row.id);
     if (typed.value === undefined && index >= 0) void cursor.goTo(index, options.columns.indexOf(column));
     else ElMessage.error(reason);
+  }
+
+  // To the right and below, as in a spreadsheet. What is refused stays marked, and the cursor goes to the first of it.
+  async function writeAll(cells: string[][]) {
+    const width = Math.max(...cells.map((row) => row.length));
+    const columns = options.columns.slice(at.column, at.column + width);
+    const rows = items.value.slice(at.row, at.row + cells.length);
+    if (columns.length < width || rows.length < cells.length)
+      return void ElMessage.error(t("data_tables.no_room", { rows: cells.length, columns: width }));
+    const targets = rows.flatMap((row, line) =>
+      cells[line].map((text, place) => ({ row, column: columns[place], text })),
+    );
+    const reasons = await Promise.all(targets.map(({ row, column, text }) => options.rows.write(row, column, text)));
+    const refused = targets[reasons.findIndex(Boolean)];
+    const index = items.value.findIndex(({ id }) => id === refused?.row.id);
+    if (index >= 0 && typed.value === undefined) void cursor.goTo(index, options.columns.indexOf(refused.column));
   }
 
   function toggle() {
@@ -154,8 +171,9 @@ export function useEditing(options: Options, body: Ref<HTMLElement | null>, pick
 
   function paste(event: ClipboardEvent) {
     if (!holdsFocus() || options.readOnly) return;
-    // Spreadsheets put a line break behind a copied cell.
-    void write((event.clipboardData?.getData("text/plain") ?? "").replace(/\r?\n$/, ""));
+    const cells = pastedCells(event.clipboardData);
+    if (cells.length === 1 && cells[0].length === 1) void write(cells[0][0]);
+    else void writeAll(cells);
     event.preventDefault();
   }
 
