@@ -6,8 +6,8 @@ import { join } from "node:path";
 import { after, before, test } from "node:test";
 import { startDropbox } from "../support/dropbox.mjs";
 import { startServer } from "../support/server.mjs";
-import { administrator } from "../api/people.mjs";
-import { node, tryNode, until, untilRunsEnd } from "../api/trials.mjs";
+import { administrator, query } from "../api/people.mjs";
+import { node, tryNode, until } from "../api/trials.mjs";
 
 let dropbox;
 let server;
@@ -71,7 +71,8 @@ test("a chart stays while another workflow needs it that has got it, or has aske
   const send = (local_filepath) => node("send", "upload-file-to-dropbox", { cred, local_filepath });
   const offer = async (name, ...apps) => {
     const start = node("start", "async-api", { module: "m", function: name, method: "POST" }, apps[0].instId);
-    const document = { name, desc: "", engine: "standard", enabled: true, apps: [start, ...apps] };
+    const engine = name.startsWith("fast") ? "fast" : "standard";
+    const document = { name, desc: "", engine, enabled: true, apps: [start, ...apps] };
     return (await owner.post("/v1/workflow/create", document)).id;
   };
   const call = (child_workflow_id, operation, ...next) =>
@@ -93,12 +94,19 @@ test("a chart stays while another workflow needs it that has got it, or has aske
     node("wait", "interval", { interval: 1 }, "send"),
     send("{{start.output.0.file}}"),
   );
+  const works = await offer(
+    "fast works",
+    node("work", "shell-script", { code: "sleep 1" }, "send"),
+    send("{{start.output.0.file}}"),
+  );
   const hands = await offer("hands", draw("call"), call(waits, "async"));
-  for (const id of [asks, hands]) {
+  const handsToFast = await offer("hands to fast", draw("call"), call(works, "async"));
+  const cases = { "asked for": asks, "handed on": hands, "handed on to fast": handsToFast };
+  for (const [what, id] of Object.entries(cases)) {
     dropbox.files.clear();
     await owner.post("/v1/workflow/run", { id, data: "{}" });
-    await untilRunsEnd(owner);
-    assert.match([...dropbox.files.values()].join(), /Apache/, id === asks ? "asked for" : "handed on");
+    await until(() => query(server, "select count(*) from open_run") === "0", "a run doesn't end");
+    assert.match([...dropbox.files.values()].join(), /Apache/, what);
   }
 });
 

@@ -60,14 +60,19 @@ std::vector<std::string> ProjectsWithRuns(const RunTables& tables) {
 std::set<std::string> FindOrigins(storage::Connection& connection, const std::string& project) {
     std::set<std::string> origins;
     std::vector<std::string> found;
+    const auto add = [&](std::string uid) {
+        if (!uid.empty() && origins.insert(uid).second) found.push_back(std::move(uid));
+    };
     const auto read = [&](const RunTables& tables, const WhereClause& where) {
         const auto rows =
             tables.Run("select p_uid, first_uid from " + tables.Executions() + " " + where.sql, where.values);
         while (rows->Next())
-            for (const int column : {0, 1})
-                if (std::string uid = rows->Text(column); !uid.empty() && origins.insert(uid).second)
-                    found.push_back(std::move(uid));
+            for (const int column : {0, 1}) add(rows->Text(column));
     };
+    // One on "fast" has only the link to its caller.
+    for (std::string& caller : connection.List<std::string>(
+             "select p_uid from sub_execution join open_run on uid=c_uid where project=? and fast=?", project, true))
+        add(std::move(caller));
     ForEachWeek(connection, StoredWeeks(connection), project,
                 [&](const RunTables& tables) { read(tables, RunsOf(project, 0, kOpenStatuses)); });
     for (int step = 1; step < kMaxSteps && !found.empty(); ++step)
