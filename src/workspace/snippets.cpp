@@ -228,6 +228,13 @@ void Snippets::Import(const std::string& project, const fs::path& file) {
     base::log::Info("create new code snippet from local file {}", file.string());
 }
 
+bool Snippets::ForgetProject(const std::string& project, const std::stop_token& /*stop*/) {
+    DeleteSnippet(project, databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.List<std::int64_t>("select id from code_snippet where project=?", project);
+    }));
+    return true;
+}
+
 void Snippets::ForgetHere(const std::string& project) {
     base::Folder(folder_ / "snippet").RemoveAll(base::Segment(project));
 }

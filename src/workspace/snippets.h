@@ -44,6 +44,8 @@ public:
     // Leaves out ids that the project doesn't have.
     void DeleteSnippet(const std::string& project, const std::vector<std::int64_t>& ids);
 
+    // Once the project's workflows are gone, which use them. Before its files, which the rows would bring back.
+    bool ForgetProject(const std::string& project, const std::stop_token& stop) override;
     // Removes the files that people have dropped here for the project.
     void ForgetHere(const std::string& project) override;
 
