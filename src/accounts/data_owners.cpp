@@ -120,7 +120,10 @@ void DataOwners::ForgetProjects(const std::stop_token& stop) {
     });
 }
 
+// Looking through a large database takes a while, so it happens once at first, and again after the last writes.
 void DataOwners::ForgetProject(const DeletedProject& project, const std::stop_token& stop) {
+    const bool may_write = base::Now() - project.createAt < kLastWrites;
+    if (may_write && emptied_.contains(project.id)) return;
     std::exception_ptr failure;
     for (DataOwner* owner : owners_) try {
             if (stop.stop_requested() || !owner->ForgetProject(project.uuid, stop)) return;
@@ -128,9 +131,14 @@ void DataOwners::ForgetProject(const DeletedProject& project, const std::stop_to
             failure = std::current_exception();
         }
     if (failure) std::rethrow_exception(failure);
-    if (stop.stop_requested() || base::Now() - project.createAt < kLastWrites) return;
+    if (stop.stop_requested()) return;
+    if (may_write) {
+        emptied_.insert(project.id);
+        return;
+    }
     databases_.Main().Write(
         [&](storage::Connection& connection) { connection.Delete<DeletedProject>("where id=?", project.id); });
+    emptied_.erase(project.id);
 }
 
 void DataOwners::ForgetElsewhere(const std::string& project, std::span<const OldRun> runs) {

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <cstdint>
 #include <functional>
+#include <set>
 #include <span>
 #include <stop_token>
 #include <string>
@@ -103,6 +105,7 @@ private:
     storage::Databases& databases_;
     state::Locks& locks_;
     std::vector<DataOwner*> owners_;
+    std::set<std::int64_t> emptied_;  // deleted projects whose last writes may still come
 };
 
 }  // namespace accounts

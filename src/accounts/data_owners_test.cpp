@@ -90,7 +90,8 @@ TEST_P(DataOwnersTest, DataOfADeletedProjectGoOnceAllThatWorksThereHasEnded) {
     accounts_->dataOwners.ForgetProjects({});
     EXPECT_EQ(files.calls, 1) << "somebody else's outage keeps them";
     broken.forget = [] { return true; };
-    accounts_->dataOwners.ForgetProjects({});
+    for (int round = 0; round < 2; ++round) accounts_->dataOwners.ForgetProjects({});
+    EXPECT_EQ(files.calls, 2);
     EXPECT_EQ(Rows<DeletedProject>(), 1) << "what has just ended may still write";
     Write([](storage::Connection& connection) {
         connection.Execute("update deleted_project set create_at=?", base::Now() - std::chrono::minutes(2));

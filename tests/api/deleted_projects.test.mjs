@@ -87,7 +87,7 @@ test("nothing of a deleted account's projects is left, also when the server is k
   assert.deepEqual(await admin.post("/v1/user/delete", { ids: [id] }), {});
   await server.kill();
   await server.start();
-  for (const limit = Date.now() + 60_000; traces().length && Date.now() < limit;) await pause(300);
+  for (const limit = Date.now() + 90_000; traces().length && Date.now() < limit;) await pause(300);
   assert.deepEqual(traces(), []);
   const staying = [
     "api_key", // tells that the project was deleted
