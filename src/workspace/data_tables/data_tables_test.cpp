@@ -521,6 +521,8 @@ TEST_P(DataTablesTest, PeoplesNumbersAndDatesAreReadAsTheirFileTells) {
         {"2/3/2026|12/31/2026 2:30 PM", "2026-02-03T00:00:00Z|2026-12-31T14:30:00Z"},
         {"2026-03-02T09:05:00+01:00", "2026-03-02T09:05:00+01:00"},
         {"31/2/2026", "31/2/2026"},
+        {"NO|NO", "NO|NO"},  // customers in Norway
+        {"NO|YES", "0|1"},
     };
     const Notation notation{.decimal = ",", .dates = "day"};
     for (const auto& [cells, shown, unclear] : kCases) {

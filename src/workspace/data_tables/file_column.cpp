@@ -122,7 +122,9 @@ storage::Bound FileColumn::Cell(std::size_t row) {
 
 std::string TypeOfColumn(const FileRows& file, std::size_t column, const Notation& notation) {
     if (file.IsEmpty(column)) return "string";
-    if (file.All(column, IsSwitch)) return "boolean";
+    // "NO" alone may be Norway.
+    if (file.All(column, IsSwitch) && !file.All(column, [](std::string_view text) { return text == "NO"; }))
+        return "boolean";
     if (AreNumbers(file, column, notation)) return "number";
     return AreDates(file, column, notation) ? "datetime" : "string";
 }
