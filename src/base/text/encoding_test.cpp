@@ -40,6 +40,12 @@ TEST(Encoding, IsKnownByTheLetters) {
         {"windows-1253", "όνομα;πόλη\nΜαρία;Αθήνα"},
         {"windows-1255", "שם;עיר\nמשה;חיפה"},
         {"windows-1256", "اسم;مدينة\nأحمد;القاهرة"},
+        // Of a spreadsheet program that saves "for DOS" or "for a Mac", or of an old server.
+        {"cp850", "Name;Ort\nMüller;Köln"},
+        {"cp866", "Имя;Город\nИван;Москва"},
+        {"koi8-u", "Имя;Город\nИван Петров;Москва"},
+        {"macintosh", "nome;cidade\nJoão Conceição;São Paulo"},
+        {"windows-874", "ชื่อ;เมือง\nสมชาย;กรุงเทพ"},
         {"utf-8", "Name;Größe\nBjörn;姓名"},
         {"utf-16", "Name;Größe\nBjörn;姓名"},
         {"utf-8", ""},

@@ -13,8 +13,9 @@ namespace {
 // One byte for each letter.
 struct Letters {
     const char* ofWindows;
-    const char* ofDos;  // null: there they are missing
-    bool withLatin;     // words mix these letters with A to Z
+    const char* ofDos;     // null: there they are missing
+    const char* ofOthers;  // the same for a Mac or Unix
+    bool withLatin;        // words mix these letters with A to Z
     std::vector<std::string_view> alphabets;
 };
 
@@ -34,9 +35,9 @@ constexpr Characters kCharacters[] = {{"gb18030", 0xB0, 0xD7, 0xA1, 0xA1, 0xA3},
                                       {"cp932", 0x82, 0x97, 0x40, 0x81, 0x81}};
 
 // Around letters of any language.
-constexpr std::string_view kSigns = "\u00A0°§€…–—‘’‚“”„«»‹›•·©®™µ№×،؛؟";
+constexpr std::string_view kSigns = "\u00A0°€…–—’·©®™µ№×،؛؟";
 // The same, but alone and never within a word: letters look so in the wrong encoding.
-constexpr std::string_view kOuterSigns = "£¥¡¿¹²³¼½¾ªº±";
+constexpr std::string_view kOuterSigns = "£¥¡¿¹²³¼½¾ªº±§‘‚“”„«»‹›•";
 constexpr std::string_view kLastLetters = "ךםןףץς";  // only the last of a word is written so
 
 bool IsLatin(char byte) { return (byte >= 'a' && byte <= 'z') || (byte >= 'A' && byte <= 'Z'); }
@@ -125,35 +126,43 @@ private:
     std::array<Byte, 256> bytes_{};
 };
 
-std::vector<LetterEncoding> MakeLetterEncodings(OldEncodings among) {
+std::vector<LetterEncoding> MakeLetterEncodings(const char* Letters::*names) {
     const Letters all[] = {
         {"windows-1252",
          "cp850",
+         "macintosh",
          true,
          {"äöüß", "àâæçéèêëîïôùûüœ", "áéíñóúü", "áâãàçéêíóôõúü", "àèéìíòóùî", "åæøéèêóòâôäö", "éëïöüèóáíúêç"}},
-        {"windows-1255", nullptr, false, {"אבגדהוזחטיךכלםמןנסעףפץצקרשת"}},
+        {"windows-1255", nullptr, nullptr, false, {"אבגדהוזחטיךכלםמןנסעףפץצקרשת׳״"}},
         {"windows-1251",
          "cp866",
+         "koi8-u",
          false,
          {"абвгдеёжзийклмнопрстуфхцчшщъыьэюя", "абвгґдеєжзиіїйклмнопрстуфхцчшщьюя", "абвгдеёжзійклмнопрстуўфхцчшыьэюя",
           "абвгдђежзијклљмнњопрстћуфхцчџш"}},
         {"windows-1256",
          nullptr,
+         "iso-8859-6",
          false,
          {"ءآأؤإئابةتثجحخدذرزسشصضطظعغفقكلمنهوىيـًٌٍَُِّْ", "آابپتثجچحخدذرزژسشصضطظعغفقکگلمنوهيئء"}},
         {"windows-1250",
          "cp852",
+         nullptr,
          true,
          {"ąćęłńóśźż", "áčďéěíňóřšťúůýž", "áäčďéíĺľňóôŕšťúýž", "áéíóöőúüű", "ăâîşţ", "čćđšž"}},
-        {"windows-1253", "cp737", false, {"αβγδεζηθικλμνξοπρςστυφχψωάέήίόύώϊϋ"}},
-        {"windows-1254", "cp857", true, {"çğıiöşüâîû"}},
-        {"windows-1257", "cp775", true, {"ąčęėįšųūž", "āčēģīķļņšūž", "äõöüšž"}},
-        {"windows-1252", "cp850", true, {"áæðéíóöúýþ"}},  // of Iceland; in Turkey they are others, which are likelier
+        {"windows-1253", "cp737", nullptr, false, {"αβγδεζηθικλμνξοπρςστυφχψωάέήίόύώϊϋ"}},
+        {nullptr, nullptr, "windows-874", false, {"กขฃคฅฆงจฉชซฌญฎฏฐฑฒณดตถทธนบปผฝพฟภมยรฤลฦวศษสหฬอฮฯะัาำิีึืฺุูเแโใไๅๆ็่้๊๋์ํ๎"}},
+        {"windows-1254", "cp857", nullptr, true, {"çğıiöşüâîû"}},
+        {"windows-1257", "cp775", nullptr, true, {"ąčęėįšųūž", "āčēģīķļņšūž", "äõöüšž"}},
+        {"windows-1252",
+         "cp850",
+         nullptr,
+         true,
+         {"áæðéíóöúýþ"}},  // of Iceland; in Turkey they are others, which are likelier
     };
     std::vector<LetterEncoding> encodings;
     for (const Letters& letters : all)
-        if (const char* const name = among == OldEncodings::Windows ? letters.ofWindows : letters.ofDos)
-            encodings.emplace_back(name, letters);
+        if (const char* const name = letters.*names) encodings.emplace_back(name, letters);
     return encodings;
 }
 
@@ -168,8 +177,10 @@ double FitOf(const Characters& characters, std::string_view text) {
         const std::size_t weight = second >= 0x80 ? 2 : 1;
         whole += weight;
         if (second < 0x40) continue;
-        // "Ação"
-        const bool is_within_word = at > 0 && IsLatin(text[at - 1]) && at + 2 < text.size() && IsLatin(text[at + 2]);
+        // "Ação" and "Été"
+        const char before = at > 0 ? text[at - 1] : ' ';
+        const bool is_within_word = at + 2 < text.size() && IsLatin(text[at + 2]) &&
+                                    (IsLatin(before) || (!IsBeyondAscii(before) && IsLatin(text[at + 1])));
         ++at;
         if (second < characters.lowestSecond || is_within_word) continue;
         const bool is_usual = (first >= characters.firstCommon && first <= characters.lastCommon) ||
@@ -195,8 +206,9 @@ std::string LinesBeyondAscii(std::string_view text) {
 }  // namespace
 
 std::vector<Reading> LikelyReadings(std::string_view bytes, OldEncodings among) {
-    static const std::vector<LetterEncoding> kOfWindows = MakeLetterEncodings(OldEncodings::Windows);
-    static const std::vector<LetterEncoding> kOfDos = MakeLetterEncodings(OldEncodings::Dos);
+    static const std::vector<LetterEncoding> kOfWindows = MakeLetterEncodings(&Letters::ofWindows);
+    static const std::vector<LetterEncoding> kOfDos = MakeLetterEncodings(&Letters::ofDos);
+    static const std::vector<LetterEncoding> kOfOthers = MakeLetterEncodings(&Letters::ofOthers);
     const std::string text = LinesBeyondAscii(bytes);
     struct Candidate {
         const char* name;
@@ -210,7 +222,16 @@ std::vector<Reading> LikelyReadings(std::string_view bytes, OldEncodings among) 
         for (const Characters& characters : kCharacters)
             candidates.push_back({characters.name, FitOf(characters, text)});
     }
-    std::ranges::stable_sort(candidates, std::greater(), &Candidate::fit);
+    const auto sort = [&] { std::ranges::stable_sort(candidates, std::greater(), &Candidate::fit); };
+    sort();
+    // Spreadsheet programs can also write for DOS or a Mac. Such files are rare.
+    constexpr double kGoodFit = 0.9;
+    if (among == OldEncodings::Windows && candidates[0].fit < kGoodFit) {
+        for (const auto* encodings : {&kOfDos, &kOfOthers})
+            for (const LetterEncoding& encoding : *encodings)
+                candidates.push_back({encoding.Name(), encoding.FitOf(text)});
+        sort();
+    }
 
     constexpr double kMargin = 0.05;
     std::vector<Reading> likely;

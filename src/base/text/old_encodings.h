@@ -6,7 +6,8 @@
 
 namespace base {
 
-// Programs that know no Unicode write texts in the encodings of Windows, and names into ZIP archives in those of DOS.
+// Programs that know no Unicode write texts in the encodings of Windows, hardly ever in others, and names into ZIP
+// archives in those of DOS.
 enum class OldEncodings { Windows, Dos };
 
 struct Reading {
