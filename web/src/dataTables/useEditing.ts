@@ -2,7 +2,6 @@ import { ElMessage } from "element-plus";
 import { onScopeDispose, ref, watch, type Ref } from "vue";
 import type { Column, Row } from "../api/workspace/dataTables";
 import { announce } from "../forms/announce";
-import { isComposing } from "../forms/isComposing";
 import { t } from "../state/language";
 import { isOn, showCell, switchKey, today, typedCell } from "./cells";
 import { pastedCells } from "./pastedCells";
@@ -131,7 +130,7 @@ export function useEditing(options: Options, body: Ref<HTMLElement | null>, pick
   }
 
   function press(event: KeyboardEvent) {
-    if (typed.value !== undefined || !cellOf(event) || isComposing(event)) return;
+    if (typed.value !== undefined || !cellOf(event)) return;
     if (take(event, event.ctrlKey || event.metaKey)) event.preventDefault();
   }
 
