@@ -7,6 +7,9 @@
 #include "base/error.h"
 #include "base/text/characters.h"
 #include "base/text/utf8.h"
+#include "runs/records/run_tables.h"
+#include "runs/records/where_clause.h"
+#include "workflows/workflow.h"
 
 namespace workspace {
 namespace {
@@ -107,9 +110,27 @@ std::vector<UploadFile> Uploads::GetUploadFiles(const std::string& file_id, cons
 }
 
 void Uploads::Remove(const std::string& project, const std::string& file_id) {
+    if (IsNamed(project, file_id)) return;
     if (const auto path = FindPath(project, file_id)) files_.DeleteFile(project, {*path});
     databases_.Main().Write([&](storage::Connection& connection) {
         connection.Delete<UploadFile>("where project=? and file_id=?", project, file_id);
+    });
+}
+
+// In the settings of a workflow, or in what has started an open run: a bot may have to send it.
+bool Uploads::IsNamed(const std::string& project, const std::string& file_id) const {
+    const std::string naming = storage::Containing(file_id);
+    const bool is_in_workflow = databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.Count<workflows::Workflow>("where project=? and apps like ? escape '!'", project, naming) > 0;
+    });
+    return is_in_workflow || databases_.OfProject(project).Read([&](storage::Connection& connection) {
+        bool is_found = false;
+        runs::ForEachWeek(connection, runs::StoredWeeks(connection), project, [&](const runs::RunTables& tables) {
+            runs::WhereClause where = runs::RunsOf(project, 0, runs::kOpenStatuses);
+            where.Add("trigger_data like ? escape '!'", {naming});
+            is_found |= tables.Run("select 1 from " + tables.Executions() + " " + where.sql, where.values)->Next();
+        });
+        return is_found;
     });
 }
 

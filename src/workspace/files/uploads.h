@@ -28,9 +28,11 @@ public:
     std::vector<UploadFile> GetUploadFiles(const std::string& file_id, const std::string& project) const;
     // Throws Error when it has gone.
     base::Folder::PlainFile Open(const UploadFile& upload) const;
+    // Stays while a workflow or an open run of the project names it.
     void Remove(const std::string& project, const std::string& file_id);
 
 private:
+    bool IsNamed(const std::string& project, const std::string& file_id) const;
     std::optional<std::string> FindPath(const std::string& project, const std::string& file_id) const;
     std::string Keep(const std::string& project, const std::string& name, const std::string& file_id,
                      std::string_view content) const;

@@ -6,6 +6,10 @@
 
 #include "accounts/test_accounts.h"
 #include "base/crypto/crypto.h"
+#include "runs/records/execution.h"
+#include "runs/schema.h"
+#include "workflows/schema.h"
+#include "workflows/workflow.h"
 #include "workspace/schema.h"
 
 namespace workspace {
@@ -18,7 +22,7 @@ protected:
             GTEST_SKIP() << storage::TestDatabase::kHowTo;
         home_ = std::make_unique<storage::TestDatabase>(GetParam());
         databases_ = std::make_unique<storage::Databases>(home_->Open());
-        databases_->Main().Prepare(Tables());
+        for (const auto& tables : {Tables(), workflows::Tables(), runs::Tables()}) databases_->Main().Prepare(tables);
         files_ = std::make_unique<ProjectFiles>(home_->Folder(), *locks_);
         uploads_ = std::make_unique<Uploads>(*databases_, *files_);
     }
@@ -75,6 +79,24 @@ TEST_P(UploadsTest, LeaveNothingOnceRemoved) {
     uploads_->Remove("p", id);
     EXPECT_TRUE(files_->GetFileList("p", "knowledge").first.empty());
     EXPECT_EQ(uploads_->GetUploadFiles(id, "p").size(), 1u) << "another project has it, too";
+}
+
+TEST_P(UploadsTest, StayWhileAWorkflowOrAnOpenRunNamesThem) {
+    const std::string in_workflow = uploads_->Add("p", "ann", "logo.png", "logo");
+    const std::string in_run = uploads_->Add("p", "ann", "offer.pdf", "offer");
+    const std::string in_old_run = uploads_->Add("p", "ann", "old.pdf", "old");
+    databases_->Main().Write([&](storage::Connection& connection) {
+        workflows::Workflow workflow{.project = "p", .apps = R"([{"picture": ")" + in_workflow + R"("}])"};
+        connection.Insert(workflow);
+        for (const auto& [file, status] : {std::pair(in_run, "doing"), std::pair(in_old_run, "done")}) {
+            runs::Execution run{.uid = file, .project = "p", .status = status, .triggerData = "/download/" + file};
+            connection.Insert(run);
+        }
+    });
+    for (const std::string& id : {in_workflow, in_run, in_old_run}) uploads_->Remove("p", id);
+    EXPECT_EQ(Read(uploads_->GetUploadFiles(in_workflow, "p").at(0)), "logo");
+    EXPECT_EQ(Read(uploads_->GetUploadFiles(in_run, "p").at(0)), "offer");
+    EXPECT_TRUE(uploads_->GetUploadFiles(in_old_run, "p").empty());
 }
 
 TEST_P(UploadsTest, KeepOneRowForEachProjectAlsoAtOnce) {
