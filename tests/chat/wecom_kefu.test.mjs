@@ -187,15 +187,17 @@ test("a workflow gets the kinds of messages that it wants, and pictures can be s
   wecom.media.photo = { kind: "image", name: "photo.png", content: picture };
   await wecom.write(server, account, "no");
   await wecom.write(server, account, { msgtype: "event", event: { event_type: "user_recall_msg" } });
-  await wecom.write(server, account, { msgtype: "image", image: { media_id: "photo" } });
-  const { msgtype, image: sent } = await nextSent();
-  assert.equal(msgtype, "image");
-  assert.deepEqual(wecom.media[sent.media_id].content, picture);
+  for (let time = 1; time <= 2; ++time) {
+    await wecom.write(server, account, { msgtype: "image", image: { media_id: "photo" } });
+    const { msgtype, image: sent } = await nextSent();
+    assert.equal(msgtype, "image");
+    assert.deepEqual(wecom.media[sent.media_id].content, picture);
+  }
   await untilRunsEnd(owner);
   const kept = () => query(server, "select count(*) from upload_file where name='photo.png'");
   assert.equal(kept(), "1");
   await owner.post("/v1/execution/delete_all");
-  assert.equal(kept(), "0", "the picture stays when its run is deleted");
+  assert.equal(kept(), "0", "the picture stays when its runs are deleted");
 
   const from = { open_kfid: account, external_userid: "wm-bob" };
   const event = { event_type: "enter_session", welcome_code: "w", ...from };

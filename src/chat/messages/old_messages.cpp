@@ -50,7 +50,7 @@ void OldMessages::ForgetElsewhere(const std::string& project, std::span<const ac
             const runs::RunPtr run = platform ? services_.runs.Reader().Load(project, old.uid) : nullptr;
             if (!run) continue;
             if (!platform->HasFolder()) {
-                ForgetUpload(project, *platform, *run);
+                ForgetUpload(project, *platform, *run, runs);
                 continue;
             }
             // By their names, since the server's folder may have been moved.
@@ -61,14 +61,19 @@ void OldMessages::ForgetElsewhere(const std::string& project, std::span<const ac
         }
 }
 
-// Those who send the same picture share it.
-void OldMessages::ForgetUpload(const std::string& project, const Platform& platform, const runs::Run& run) {
+// Those who send the same picture share it until the last of their runs goes, which may be at once.
+void OldMessages::ForgetUpload(const std::string& project, const Platform& platform, const runs::Run& run,
+                               std::span<const accounts::OldRun> going) {
     const ChatMessage message = platform.Read({}, json::To<json::Object>(json::Parse(run.Record().triggerData)));
     if (message.upload.empty() || run.IsTest()) return;
-    const auto is_shared = [&](Connection& connection) {
-        return connection.Count<TelegramMsg>("where bot_id=? and execution_uid>'' and execution_uid<>? and msg like ?",
-                                             message.chat.bot.id, run.Uid(), "%" + message.upload + "%") > 0;
-    };
+    const std::string naming = "%" + message.upload + "%";
+    std::vector<storage::Bound> values{std::string_view(message.chat.bot.id), std::string_view(naming)};
+    for (const accounts::OldRun& old : going) values.emplace_back(std::string_view(old.uid));
+    const std::string others =
+        "select 1 from telegram_msg where bot_id=? and msg like ? and execution_uid>'' and "
+        "execution_uid not " +
+        runs::In(going.size());
+    const auto is_shared = [&](Connection& connection) { return connection.Run(others, values)->Next(); };
     if (!services_.databases.OfProject(project).Read(is_shared)) services_.uploads.Remove(project, message.upload);
 }
 

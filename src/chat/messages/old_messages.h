@@ -49,7 +49,8 @@ public:
     void ForgetRest(const std::stop_token& stop) override;
 
 private:
-    void ForgetUpload(const std::string& project, const Platform& platform, const runs::Run& run);
+    void ForgetUpload(const std::string& project, const Platform& platform, const runs::Run& run,
+                      std::span<const accounts::OldRun> going);
     // Since when there is something of each conversation, by the name of its folder.
     using Conversations = std::map<std::string, base::Time, std::less<>>;
     Conversations ReadConversations(storage::Database& database) const;
