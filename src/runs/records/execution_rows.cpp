@@ -101,6 +101,16 @@ bool HasOpenRelative(storage::Connection& connection, const std::string& project
     return connection.Count<OpenRun>("where uid=?", uid) > 0 || FindOrigins(connection, project).contains(uid);
 }
 
+bool HasStartedOthers(storage::Connection& connection, const std::string& uid) {
+    // Those on "fast" have only this link.
+    if (connection.Value<std::int64_t>("select 1 from sub_execution where p_uid=? limit 1", uid)) return true;
+    const auto find = [&](const RunTables& tables) {
+        return connection.Value<std::int64_t>(
+            "select 1 from " + tables.Executions() + " where p_uid=? and p_uid<>'' limit 1", uid);
+    };
+    return FindInWeeks(connection, StoredWeeks(connection), {}, find).has_value();
+}
+
 std::vector<std::string> UidsOfOpenRuns(storage::Connection& connection) {
     std::vector<std::string> uids;
     for (const std::string& project : ProjectsWithRuns(RunTables(connection, Week()))) {

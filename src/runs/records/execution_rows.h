@@ -28,6 +28,8 @@ std::vector<std::string> ProjectsWithRuns(const RunTables& tables);
 std::set<std::string> FindOrigins(storage::Connection& connection, const std::string& project);
 // Whether this run or one that came from the same first run is open, and may have been told of what this one has made.
 bool HasOpenRelative(storage::Connection& connection, const std::string& project, std::string uid);
+// Most runs haven't. This is known at once, while the above looks at all open ones.
+bool HasStartedOthers(storage::Connection& connection, const std::string& uid);
 
 // The runs in the base table that have not ended, oldest first.
 std::vector<std::string> UidsOfOpenRuns(storage::Connection& connection);

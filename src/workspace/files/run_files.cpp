@@ -30,7 +30,10 @@ void RunFiles::Closed(runs::Run& run) {
     if (std::ranges::none_of(run.Definition().Nodes(), LeavesFiles)) return;
     const runs::Execution& record = run.Record();  // one on "fast" has no row
     const std::string& origin = record.firstUid.empty() ? record.pUid : record.firstUid;
-    if (!IsNeeded(record.project, origin.empty() ? run.Uid() : origin))
+    const bool is_alone = origin.empty() && !databases_.OfProject(record.project).Read([&](auto& connection) {
+        return runs::HasStartedOthers(connection, run.Uid());
+    });
+    if (is_alone || !IsNeeded(record.project, origin.empty() ? run.Uid() : origin))
         spaces_.Inner(record.project).RemoveAll(FolderOf(run.Uid()));
 }
 
