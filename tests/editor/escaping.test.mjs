@@ -36,11 +36,11 @@ test("the editor finds the expressions that the server does", async () => {
 });
 
 test("names in any script are picked as they are, and read whichever way their accents are written", async () => {
-  const { evaluate, maybePart, partFor } = await load("workflow/values/expression");
-  const names = ["Grundfläche", "Größe", "姓名", "مُحَمَّد", "Preis (€)"];
-  const parts = names.map((name) => partFor(name, names));
-  assert.deepEqual(parts, [...names.slice(0, 4), "Preis *"]);
-  assert.ok(parts.every(maybePart));
+  const { evaluate, maybePart, partsFor } = await load("workflow/values/expression");
+  const names = ["Grundfläche", "Größe", "姓名", "مُحَمَّد", "Telefax", "Tel.", "金额（万元）", "金额（元）", "A/B", "A&B"];
+  const parts = names.map(partsFor(names));
+  assert.deepEqual(parts, [...names.slice(0, 5), "Tel*", "金额*万元*", "金额*元*", "", ""]);
+  assert.ok(parts.slice(0, 8).every(maybePart));
   const value = { [names[1].normalize("NFD")]: 7 };
   assert.equal(evaluate("a.output.0.Größe", new Map([["a", [value]]])), 7);
 });

@@ -7,7 +7,7 @@ import { startServer } from "../support/server.mjs";
 import { load, quickly } from "./modules.mjs";
 
 test("no text takes longer to read than its length explains", async () => {
-  const { expressionsIn, partFor } = await load("workflow/values/expression");
+  const { expressionsIn, partsFor } = await load("workflow/values/expression");
   const { writtenJson } = await load("workflow/values/json");
   const { fillText } = await load("workflow/values/escaping");
   const { preview } = await load("workflow/values/preview");
@@ -20,7 +20,7 @@ test("no text takes longer to read than its length explains", async () => {
   const { toEntry, inWords } = await load("workflow/forms/answers");
   const { faultOf, rewording } = await load("designer/editing");
 
-  const keys = [`${"/a".repeat(6)}/c`, `${"a".repeat(80)}b`];
+  const keys = Array.from({ length: 1000 }, (_, at) => `${"/a".repeat(500)}/${at}`);
   const values = Array.from({ length: 50_000 }, (_, at) => `choice ${at}`);
   const field = { __vModel__: "some", __config__: { label: "Some", tag: "el-checkbox-group", renderKey: "1" } };
   field.__config__.defaultValue = values;
@@ -28,7 +28,7 @@ test("no text takes longer to read than its length explains", async () => {
   const form = { fields: [field] };
   const cases = {
     "an expression that never ends": [() => expressionsIn(`{{${" ".repeat(200_000)}`), []],
-    "a key like a pattern": [() => partFor(keys[0], keys), "*a*a*a*a*a*a*c"],
+    "keys like patterns": [() => keys.map(partsFor(keys)).every(Boolean), true],
     "code that never ends": [() => writtenJson(`\`\`\`${"\n".repeat(5000)}x`), undefined],
     "comments that never end": [() => writeXml("<!--".repeat(100_000), "<a>").length, 700_000],
     "tags that never end": [() => writeXml("1", "<".repeat(200_000)), "1"],

@@ -23,7 +23,7 @@ protected:
                       "password":"{{var.env.KEY}}"}}])");
         Ran("a-1", 0,
             R"({"text":"it's {{var.env.KEY}}","half":1.50,"big":1e3,"huge":1e25,"tiny":1.5e-9,"id":9007199254740993,
-                          "yes":true,"nothing":null,"Price ":7,"姓名":"李","Grundfläche":55,"Grüße":9,"Preis alt":6,"Preis":5,"Preis (€) ":7,"Gro\u0308\u00dfe ":180,"list":[{"k":"v"},[]],"quote":"a\"b\\c\nd","Output":["x","y","z"]})");
+                          "yes":true,"nothing":null,"Price ":7,"姓名":"李","Grundfläche":55,"Grüße":9,"金额（万元）":4,"金额（元）":5,"Preis alt":6,"Preis":5,"Preis (€) ":7,"Gro\u0308\u00dfe ":180,"list":[{"k":"v"},[]],"quote":"a\"b\\c\nd","Output":["x","y","z"]})");
         Ran("ai", 0, R"({"content":"{\"topic\":\"refund\",\"parts\":[1,2]}","reason":"{\"a\":1}"})");
         Ran("ai", 1, R"({"content":"```json\n{\"topic\": \"price\"}\n```"})");
         Ran("ai", 2, R"({"content":"No idea."})");
@@ -74,7 +74,8 @@ TEST_F(Parameters, ExpressionsReadTheRun) {
         {"a-1.output.0.Gro*e", "180"},
         {"a-1.output.0.Gr*e", "9"},  // as it was picked once, and not "Grundfläche"
         {"a-1.output.0.Preis *", "7"},
-        {"a-1.output.0.Preis*", "6"},  // the first one that fits
+        {"a-1.output.0.Preis*", "6"},    // the first one that fits
+        {"a-1.output.0.金额*元*", "5"},  // "金额（元）", and not the one before it
         {"a-1.output.0.text.more", ""},
         {"a-1.output.0.list", R"([{"k":"v"},[]])"},
         {"a-1.output.0.list.#", "2"},

@@ -85,6 +85,16 @@ bool FitsWithoutBlanks(std::string_view name, std::string_view pattern, Star cov
     return Fits(name, pattern, covers) || Fits(name.substr(0, name.find_last_not_of(" \t\r\n") + 1), pattern, covers);
 }
 
+// Whether the editor writes a name so: with a star in place of signs that an expression can't hold.
+bool IsPickedAs(std::string_view name, std::string_view part) {
+    std::string written;
+    base::ForEachCharacter(name, [&](std::string_view character) {
+        if (IsOfWord(character[0]) || base::IsLetterOrDigit(character)) written += character;
+        else if (!written.ends_with('*')) written += '*';
+    });
+    return written.starts_with(part) && base::Trim(written.substr(part.size())).empty();
+}
+
 const json::Value* Member(const json::Object& object, std::string_view part) {
     if (const json::Value* member = object.if_contains(part)) return member;
     const auto find = [&](const auto& fits) {
@@ -92,8 +102,9 @@ const json::Value* Member(const json::Object& object, std::string_view part) {
         return found == object.end() ? nullptr : &found->value();
     };
     if (!IsPattern(part)) return find([&](std::string_view name) { return IsNamed(name, part); });
-    // The editor writes a star for signs that an expression can't hold, once also for letters: "Gr*e" is "Größe" rather
-    // than "Grundfläche".
+    if (const json::Value* const member = find([&](std::string_view name) { return IsPickedAs(name, part); }))
+        return member;
+    // The editor once wrote a star for letters, too: "Gr*e" is "Größe" rather than "Grundfläche".
     const json::Value* const picked =
         find([&](std::string_view name) { return FitsWithoutBlanks(name, part, Star::NoWords); });
     return picked ? picked : find([&](std::string_view name) { return FitsWithoutBlanks(name, part, Star::Any); });

@@ -20,32 +20,21 @@ const wholePart = new RegExp(`^[${partSigns}*]+$`, "u");
 const otherSigns = new RegExp(`[^${partSigns}]+`, "gu");
 export const maybePart = (part: string): boolean => wholePart.test(part);
 
-// Whether a name consists of these pieces, with any characters between them.
-function isMadeOf(name: string, [first, ...others]: string[]): boolean {
-  const last = others.pop() ?? "";
-  let end = first.length;
-  for (const piece of others) {
-    const at = name.indexOf(piece, end);
-    if (at < 0) return false;
-    end = at + piece.length;
+// Finds the parts that lead to an object's members. "*" stands there for one or more signs that no expression can hold. A
+// name that differs from another one only in them has no part.
+export function partsFor(names: string[]): (name: string) => string {
+  const starred = (name: string) => name.replace(otherSigns, "*").trimEnd();
+  let counts: Map<string, number> | undefined;
+  function count() {
+    const found = new Map<string, number>();
+    for (const part of names.map(starred)) found.set(part, (found.get(part) ?? 0) + 1);
+    return found;
   }
-  return name.startsWith(first) && name.endsWith(last) && name.length >= end + last.length;
-}
-
-// Outputs come from strangers, too. To look through more or longer names than these for each of them would take too long.
-const maxMembers = 1000;
-const maxLetters = 1_000_000;
-const maxCompared = 100;
-const lettersIn = (names: string[]) => names.reduce((sum, { length }) => sum + length, 0);
-
-// The part that leads to a member. What no expression can hold is "*" in it, which stands for any characters, unless
-// that fits others, too: then there is none.
-export function partFor(name: string, members: string[]): string {
-  if (maybePart(name) && !name.includes("*")) return name;
-  if (members.length > maxMembers || lettersIn(members) > maxLetters) return "";
-  const beginning = name.length > maxCompared ? `${name.slice(0, maxCompared)}…` : name;
-  const part = beginning.replace(otherSigns, "*");
-  return members.filter((member) => isMadeOf(member, part.split("*"))).length === 1 ? part : "";
+  return (name) => {
+    if (maybePart(name) && !name.includes("*")) return name;
+    counts ??= count();
+    return counts.get(starred(name)) === 1 ? starred(name) : "";
+  };
 }
 
 // The part of a node's latest output. In a loop "0" would stay with the first pass.
