@@ -3,6 +3,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { administrator } from "../api/people.mjs";
 import { expectGone, expectVisible, withEditor } from "./browser.mjs";
+import { decision, start, step, workflowsOf } from "./drawing.mjs";
 
 let page;
 let owner;
@@ -102,4 +103,13 @@ test("cells that a spreadsheet has copied go to cells of their own", async () =>
     { number: "7.5", string: 'two\n"lines"', datetime: "2026-12-31T00:00:00Z" },
     { number: "1", string: null, datetime: "2026-02-01T00:00:00Z" },
   ]);
+});
+
+test("whoever parts thousands by a point reads that a workflow doesn't", async () => {
+  const question = decision("Teuer", [1, 0], "Ja", "Nein");
+  question.parameters.condition_list = [{ type: "Number", value1: "500", operation: "gt", value2: "1.000" }];
+  const apps = [start("Teuer"), question, step("Ja", [2, 0]), step("Nein", [2, 1])];
+  await workflowsOf(owner).open(page, apps);
+  await page.locator(".node-card", { hasText: "Teuer" }).click();
+  await expectVisible(page.getByText("„1.000“ bedeutet hier 1. Wenn Sie 1000 meinen, lassen Sie den Punkt weg."));
 });

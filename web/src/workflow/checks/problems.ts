@@ -35,6 +35,7 @@ import { deadEndsAfterFailures, meetingsInLoops } from "./flow";
 import { closedJoins, earlyMeetings } from "./joins";
 import { endsWithoutLoop } from "./loopEnds";
 import { overtakenWork, unaskedEnds } from "./loopExits";
+import { thousandsProblem } from "./thousands";
 
 export type Problems = Map<string, string[]>;
 
@@ -135,7 +136,8 @@ export function settingFault(node: Node, setting: Setting, scope: Scope): Fault 
     sourceProblem(node, setting, scope) ||
     choice ||
     columnProblem(node, setting, value, scope) ||
-    misfit(setting, value);
+    misfit(setting, value) ||
+    thousandsProblem(node, setting, value, scope);
   return text ? { missing: false, text } : undefined;
 }
 
