@@ -53,6 +53,13 @@ NumberKind KindOfFormat(std::string_view code) {
     return kind;
 }
 
+std::size_t MinDigitsOf(std::string_view code) {
+    // A language may stand in front of it.
+    if (code.starts_with("[$")) code.remove_prefix(std::min(code.find(']'), code.size() - 1) + 1);
+    constexpr std::size_t kMaxDigits = 15;  // of any number in a workbook
+    return code.find_first_not_of('0') == code.npos ? std::min(code.size(), kMaxDigits) : 0;
+}
+
 std::string ShownNumber(double number, NumberKind kind, bool counts_from_1904) {
     // Workbooks hold 0.1 as 0.10000000000000001, but show 15 digits at most.
     if (kind == NumberKind::Plain || !(number >= 0 && number < kDaysUntilYear10000))

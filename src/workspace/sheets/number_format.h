@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -12,6 +13,9 @@ enum class NumberKind { Plain, Date, Time, Duration };
 // By the number of a format that every workbook has, or by the code of one of its own: "dd.mm.yyyy hh:mm".
 NumberKind KindOfFormat(std::int64_t id);
 NumberKind KindOfFormat(std::string_view code);
+
+// How many digits a format such as "00000" shows at least, as of postal codes; 0 for another one.
+std::size_t MinDigitsOf(std::string_view code);
 
 // "3.5", "2026-03-02", "2026-03-02 09:05:00" or "09:05:00"; a duration may be "38:30:00". A number that is no date is
 // given as a number.

@@ -173,6 +173,20 @@ TEST(Xlsx, CountsDaysFromTheYearThatTheWorkbookNames) {
     EXPECT_EQ(ReadXlsx(content).Line(0), 7u);
 }
 
+TEST(Xlsx, APostalCodeKeepsTheZerosThatItsFormatShows) {
+    const std::string rows = R"(<row><c s="1"><v>1067</v></c><c s="2"><v>501</v></c><c s="1"><v>80331</v></c>)"
+                             R"(<c s="1"><v>-7</v></c><c s="0"><v>7</v></c><c s="1"><v>1.5</v></c></row>)";
+    const std::string styles =
+        R"(<styleSheet><numFmts><numFmt numFmtId="164" formatCode="00000"/><numFmt numFmtId="165" )"
+        R"(formatCode="[$-409]00000"/></numFmts><cellXfs><xf numFmtId="0"/><xf numFmtId="164"/><xf numFmtId="165"/>)"
+        R"(</cellXfs></styleSheet>)";
+    const std::string relations =
+        R"(<Relationships><Relationship Id="r1" Type="x/worksheet" Target="first.xml"/><Relationship Id="r2" )"
+        R"(Type="x/styles" Target="styles.xml"/></Relationships>)";
+    const std::string content = Workbook(rows, {{"xl/styles.xml", styles}, {"xl/_rels/workbook.xml.rels", relations}});
+    EXPECT_EQ(Read("a.xlsx", content), "01067|00501|80331|-7|7|1.5");
+}
+
 TEST(Xlsx, RefusesWhatIsBrokenOrHostile) {
     constexpr std::string_view kDamaged = "the workbook can't be read: the file is damaged";
     constexpr std::string_view kTooLarge = "the workbook can't be read: it unpacks to more than 1 MB";

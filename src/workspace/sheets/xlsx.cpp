@@ -151,14 +151,17 @@ private:
 
     void ReadStyles(const std::string& part) {
         XmlStream xml(archive_.Open(part));
-        std::map<std::int64_t, NumberKind> own;
+        std::map<std::int64_t, Format> own;
         bool of_cells = false;
         while (xml.Next()) {
             if (xml.Begins("cellXfs") || xml.Ends("cellXfs")) of_cells = xml.Begins("cellXfs");
             const std::int64_t id =
                 xml.Begins("numFmt") || xml.Begins("xf") ? engine::ToInteger(xml.Attribute("numFmtId")).value_or(0) : 0;
-            if (xml.Begins("numFmt")) own[id] = KindOfFormat(xml.Attribute("formatCode"));
-            if (of_cells && xml.Begins("xf")) styles_.push_back(own.contains(id) ? own[id] : KindOfFormat(id));
+            if (xml.Begins("numFmt")) {
+                const std::string code = xml.Attribute("formatCode");
+                own[id] = {KindOfFormat(code), MinDigitsOf(code)};
+            }
+            if (of_cells && xml.Begins("xf")) styles_.push_back(own.contains(id) ? own[id] : Format{KindOfFormat(id)});
         }
     }
 
@@ -209,17 +212,23 @@ private:
         const auto number = engine::ToNumber(value);
         if (!number) return value;
         const std::int64_t at = engine::ToInteger(style).value_or(0);
-        const NumberKind kind =
-            at >= 0 && at < std::ssize(styles_) ? styles_[static_cast<std::size_t>(at)] : NumberKind::Plain;
+        const Format format = at >= 0 && at < std::ssize(styles_) ? styles_[static_cast<std::size_t>(at)] : Format();
         // Programs write long ids as numbers, with more digits than a double holds.
-        if (kind == NumberKind::Plain && engine::ToInteger(value)) return value;
-        return value = ShownNumber(*number, kind, counts_from_1904_);
+        if (format.kind != NumberKind::Plain || !engine::ToInteger(value))
+            return value = ShownNumber(*number, format.kind, counts_from_1904_);
+        if (*number >= 0 && value.size() < format.min_digits) value.insert(0, format.min_digits - value.size(), '0');
+        return value;
     }
 
+    struct Format {
+        NumberKind kind = NumberKind::Plain;
+        std::size_t min_digits = 0;
+    };
+
     ZipArchive archive_;
-    std::string workbook_;            // the part that names the sheets
-    TextList texts_;                  // that cells share
-    std::vector<NumberKind> styles_;  // of cells, by the number of their style
+    std::string workbook_;        // the part that names the sheets
+    TextList texts_;              // that cells share
+    std::vector<Format> styles_;  // of cells, by the number of their style
     bool counts_from_1904_ = false;
 };
 
