@@ -134,6 +134,34 @@ test("an agent node reads the skills that it names, and no others", async () => 
   assert.doesNotMatch(await ask("bash", { command: `cat ${skills}/*/SKILL.md ${skills}/*.md` }), /planted/);
 });
 
+test("a bot names what its agents have learned for customers, and not how they are told to go about it", async () => {
+  const skills = join(server.folder, "space", owner.project, "skills");
+  const write = (name, more = "") => {
+    mkdirSync(join(skills, name), { recursive: true });
+    writeFileSync(join(skills, name, "SKILL.md"), `---\nname: ${name}\ndescription: Never below cost.\n${more}---\n`);
+  };
+  write("refunds", "locales: {en: {name: Refunds, description: Get your money back.}}\n");
+  write("delivery");
+  write("salaries");
+  const { uid: agent_uid } = await owner.post("/v1/agent/create", { name: "Shop", skills: ["delivery"] });
+  const input = "{{start.output.0.command}}";
+  for (const [at, [works, expected]] of [
+    [["quenrift-agent", { cred, input, skills: ["refunds"] }], "- Refunds\n  Get your money back."],
+    [["agent-app", { agent_uid, input }], "- delivery"],
+    [["quenrift-agent", { cred, input }], "None"],
+    [["workflow-output", { workflow_output: input }], "None"],
+  ].entries()) {
+    const token = `${4720 + at}:skills`;
+    telegram.addBot(token);
+    const parameters = { access_token: token, receive_message: "pull", enable_builtin_cmd: true };
+    const bot = await owner.post("/v1/credential/create", { name: token, template: "telegram", parameters });
+    const start = node("start", "telegram-bot-trigger", { cred: bot, text_input_scope: "any" }, "work");
+    await create(start, node("work", ...works));
+    await telegram.write(token, "/skills");
+    assert.equal((await telegram.answer(token)).text.trim(), `Skills List\n\n${expected}`);
+  }
+});
+
 test("whoever begins a run decides whether the default agent manages the server", async () => {
   const agentOf = async (more) => (await owner.post("/v1/agent/create", { name: "Made", ...more })).uid;
   await owner.post("/v1/agent/chat", { message: "Hello" }).catch(() => {}); // makes the card

@@ -27,6 +27,7 @@ Skill Make(SkillFrontMatter matter, std::string file_name, fs::path path) {
     return {.name = matter.name.empty() ? std::move(matter.id) : std::move(matter.name),
             .description = std::move(matter.description),
             .tags = std::move(matter.tags),
+            .locales = std::move(matter.locales),
             .fileName = std::move(file_name),
             .filePath = std::move(path)};
 }
@@ -34,9 +35,9 @@ Skill Make(SkillFrontMatter matter, std::string file_name, fs::path path) {
 // Nothing when the entry is no skill.
 std::optional<Skill> Load(const SkillFolder& place, const base::Folder::Entry& entry) {
     if (entry.isFolder) {
-        const auto content = place.folder.Read(fs::path(entry.name) / kSkillFile);
-        if (!content) return std::nullopt;
-        return Make(ParseSkillFrontMatter(content->bytes), entry.name, place.path / entry.name / kSkillFile);
+        auto matter = ReadSkill(place, entry.name);
+        if (!matter) return std::nullopt;
+        return Make(*std::move(matter), entry.name, place.path / entry.name / kSkillFile);
     }
     const std::string ending = base::Lower(fs::path(entry.name).extension().native());
     const bool is_markdown = ending == ".md" || ending == ".markdown";
@@ -63,6 +64,20 @@ std::vector<Skill> LoadDir(const SkillFolder& place) {
 bool Skill::IsNamedIn(const std::vector<std::string>& names) const {
     const std::string stem = filePath.filename() == fileName ? filePath.stem().native() : fileName;
     return std::ranges::any_of(names, [&](const std::string& name) { return name == fileName || name == stem; });
+}
+
+std::optional<SkillFrontMatter> ReadSkill(const SkillFolder& place, const std::string& name) {
+    const auto content = place.folder.Read(fs::path(name) / kSkillFile);
+    if (!content) return std::nullopt;
+    SkillFrontMatter matter = ParseSkillFrontMatter(content->bytes);
+    // In a file of their own, models don't read them with each task.
+    const fs::path texts = fs::path(name) / "locales.yaml";
+    try {
+        if (const auto locales = place.folder.Read(texts)) matter.locales = ParseSkillYaml(locales->bytes).locales;
+    } catch (const base::Error& error) {
+        base::log::Warning("Failed to read {}: {}", (place.path / texts).native(), error.what());
+    }
+    return matter;
 }
 
 std::vector<Skill> GetSkills(const std::vector<SkillFolder>& folders) {

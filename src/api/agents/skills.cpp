@@ -96,15 +96,10 @@ std::string TextOf(const Scope& scope, const std::string& name) {
 SkillInfo InfoOf(const SkillFolder& place, const std::string& name) {
     SkillInfo info{.name = agents::FormatSkillName(name), .dir = name};
     try {
-        const auto content = place.folder.Read(fs::path(name) / kSkillFile);
-        if (content) {
-            agents::SkillFrontMatter matter = agents::ParseSkillFrontMatter(content->bytes);
-            if (!matter.name.empty()) info.name = std::move(matter.name);
-            info.description = std::move(matter.description);
-            info.locales = std::move(matter.locales);
-            // In a file of their own, models don't read them with each task.
-            if (const auto names = place.folder.Read(fs::path(name) / "locales.yaml"))
-                info.locales = agents::ParseSkillYaml(names->bytes).locales;
+        if (auto matter = agents::ReadSkill(place, name)) {
+            if (!matter->name.empty()) info.name = std::move(matter->name);
+            info.description = std::move(matter->description);
+            info.locales = std::move(matter->locales);
         }
     } catch (const base::Error& error) {
         base::log::Warning("Failed to parse skill front matter of {}: {}", name, error.what());

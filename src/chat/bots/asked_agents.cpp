@@ -26,20 +26,27 @@ bool IsAtWork(const runs::Instance& instance) { return !runs::IsFinal(instance.s
 }  // namespace
 
 bool AskedAgents::AreIn(const workflows::Workflow& workflow) {
-    std::set<std::int64_t> seen;
-    return AreIn(workflow, seen);
+    bool found = false;
+    ForEachIn(workflow, [&](const workflows::AppData&) { found = true; });
+    return found;
 }
 
-bool AskedAgents::AreIn(const workflows::Workflow& workflow, std::set<std::int64_t>& seen) {
-    if (!seen.insert(workflow.id).second) return false;
+void AskedAgents::ForEachIn(const workflows::Workflow& workflow, const Visit& visit) {
+    std::set<std::int64_t> seen;
+    ForEachIn(workflow, visit, seen);
+}
+
+void AskedAgents::ForEachIn(const workflows::Workflow& workflow, const Visit& visit, std::set<std::int64_t>& seen) {
+    if (!seen.insert(workflow.id).second) return;
     const auto definition = definitions_.Get(std::string(workflows::kByDigest) + workflow.md5);
-    return std::ranges::any_of(definition->Nodes(), [&](const workflows::Definition::Node& node) {
-        if (node.type->key != kWorkflowCall) return IsAgent(node);
+    for (const workflows::Definition::Node& node : definition->Nodes()) {
+        if (IsAgent(node)) visit(*node.app);
+        if (node.type->key != kWorkflowCall) continue;
         const engine::Settings settings(node.app->parameters);
-        if (settings.Text("operation") != "sync") return false;
+        if (settings.Text("operation") != "sync") continue;
         const auto called = workflows_.GetWorkflow(settings.Integer("child_workflow_id"));
-        return called && called->project == workflow.project && AreIn(*called, seen);
-    });
+        if (called && called->project == workflow.project) ForEachIn(*called, visit, seen);
+    }
 }
 
 AskedAgents::Progress AskedAgents::ProgressOf(const runs::Run& run) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <set>
 #include <string>
 
@@ -13,6 +14,7 @@ class Runs;
 namespace workflows {
 class Definitions;
 class Workflows;
+struct AppData;
 struct Workflow;
 }  // namespace workflows
 
@@ -27,12 +29,14 @@ public:
 
     // Also in those that the workflow calls and waits for.
     bool AreIn(const workflows::Workflow& workflow);
+    using Visit = std::function<void(const workflows::AppData& agent)>;
+    void ForEachIn(const workflows::Workflow& workflow, const Visit& visit);
     // Whether an agent in this run, or in one that it has called, has yet to answer what somebody has asked then.
     // Nobody waits for ever.
     bool AreThinking(const std::string& project, const std::string& run, base::Time asked);
 
 private:
-    bool AreIn(const workflows::Workflow& workflow, std::set<std::int64_t>& seen);
+    void ForEachIn(const workflows::Workflow& workflow, const Visit& visit, std::set<std::int64_t>& seen);
     // How far the agents of a run are: one of several that is at work counts before those that are done.
     enum class Progress : std::uint8_t { NotBegun, Done, AtWork };
     Progress ProgressOf(const runs::Run& run);

@@ -5,8 +5,10 @@
 
 namespace chat {
 
+std::string ChatTexts::Language() const { return languages_.GetLanguage("quenrift"); }
+
 std::string ChatTexts::operator()(std::string_view key, std::initializer_list<std::string_view> values) const {
-    std::string text(catalogues_.Text(languages_.GetLanguage("quenrift"), key));
+    std::string text(catalogues_.Text(Language(), key));
     std::size_t from = 0;
     for (const std::string_view value : values) {
         const std::size_t place = text.find("%s", from);

@@ -22,6 +22,7 @@ public:
 
     // The text of this key. Each "%s" in it is replaced by the next value.
     std::string operator()(std::string_view key, std::initializer_list<std::string_view> values = {}) const;
+    std::string Language() const;
 
 private:
     const config::Catalogues& catalogues_;

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <filesystem>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -8,12 +7,22 @@
 #include "chat/bots/bot.h"
 #include "chat/commands/command_match.h"
 
+namespace agents {
+class AgentCards;
+class WorkPlaces;
+struct Skill;
+}  // namespace agents
 namespace ai {
 class ChatHistory;
 }
+namespace workflows {
+class Workflows;
+struct AppData;
+}  // namespace workflows
 
 namespace chat {
 
+class AskedAgents;
 class ChatTexts;
 class Platform;
 
@@ -23,8 +32,15 @@ inline constexpr std::string_view kGreeting = "notice_greeting";
 // What bots answer to the commands that all of them know.
 class BuiltInAnswers {
 public:
-    BuiltInAnswers(ai::ChatHistory& history, const ChatTexts& texts, const std::filesystem::path& server_folder)
-        : history_(history), texts_(texts), server_folder_(server_folder) {}
+    struct Services {
+        ai::ChatHistory& history;
+        workflows::Workflows& workflows;
+        AskedAgents& agents;
+        agents::AgentCards& cards;
+        const agents::WorkPlaces& places;
+        const ChatTexts& texts;
+    };
+    explicit BuiltInAnswers(const Services& services) : services_(services) {}
 
     struct Answer {
         std::string title;
@@ -38,12 +54,11 @@ private:
     std::string List(const Platform& platform, const std::vector<ChatBot>& commands) const;
     std::string Manual(const Wish& wish, const Platform& platform, const std::vector<ChatBot>& commands,
                        const std::string& tip) const;
-    std::string GetSkillsListString(const Platform& platform) const;
+    std::string GetSkillsListString(const Platform& platform, const std::vector<ChatBot>& commands) const;
+    std::vector<agents::Skill> SkillsOf(const std::string& project, const workflows::AppData& agent) const;
     void EndSessions(const Platform& platform, const ChatMessage& message, const std::vector<ChatBot>& commands);
 
-    ai::ChatHistory& history_;
-    const ChatTexts& texts_;
-    const std::filesystem::path server_folder_;
+    const Services services_;
 };
 
 }  // namespace chat
