@@ -221,6 +221,31 @@ test("a workflow that two bots call tells neither what somebody has said to the 
   assert.deepEqual(readWith("And now?"), ["My pin is 4711", "You said: My pin is 4711", "And now?"]);
 });
 
+test("who calls an address reads nothing of what the person has said whom he names as a message's sender", async () => {
+  const [{ uuid }] = (await post("/v1/project/list")).list;
+  for (const remember of [agent, llm]) {
+    const { cred, start, input, write } = await platforms.telegram();
+    const child_workflow_id = await offer(node("start", ...start, "work"), remember(`{{start.output.0.${input}}}`));
+    const call = (data) => node("work", "workflow-execute", { child_workflow_id, operation: "sync", data });
+    const api = { module: "m", function: `f${++bots}`, method: "POST" };
+    await offer(node("start", "sync-api", api, "work"), call("{{start.output.0.Body}}"));
+    await write("ada", "My pin is 4711");
+    await settled(child_workflow_id, 1);
+
+    const message = { from: { id: 42 }, chat: { id: 42, type: "private" }, text: "What is my pin?" };
+    await owner.send("POST", `/v1/api/${uuid}/m/${api.function}`, { message });
+    await settled(child_workflow_id, 2);
+    assert.deepEqual(readWith("What is my pin?"), ["What is my pin?"]);
+
+    // A message that a workflow hands on is still its sender's.
+    const again = { cred, text_input_scope: "command", command: "/again", keyword_match: "exact" };
+    await offer(node("start", "telegram-bot-trigger", again, "work"), call("{{start.output.0.origin}}"));
+    await write("ada", "/again");
+    await settled(child_workflow_id, 3);
+    assert.deepEqual(readWith("/again"), ["My pin is 4711", "You said: My pin is 4711", "/again"]);
+  }
+});
+
 test("a workflow that an agent runs as its tool tells nobody what others have said", async (t) => {
   const usual = models.answer;
   t.after(() => (models.answer = usual));

@@ -195,8 +195,17 @@ std::vector<std::filesystem::path> RunChats::FoldersOf(const runs::Run& run) {
     return key ? std::vector{agents::ChatFolder(key->platform, key->person)} : std::vector<std::filesystem::path>();
 }
 
+bool RunChats::IsClaimed(const runs::Run& run, const Origin& origin) const {
+    const runs::Execution& record = run.Record();
+    if (!record.byStranger || record.pUid.empty()) return false;
+    const runs::RunPtr caller = runs_.Reader().Load(record.project, record.pUid);
+    const auto written = caller ? OriginBehind(*caller) : std::nullopt;
+    return !written || &written->platform != &origin.platform ||
+           chat::ConversationOf(written->message) != chat::ConversationOf(origin.message);
+}
+
 std::optional<RunChats::Origin> RunChats::OriginBehind(const runs::Run& run) const {
-    if (auto origin = OriginOf(run)) return origin;
+    if (auto origin = OriginOf(run)) return IsClaimed(run, *origin) ? std::nullopt : std::move(origin);
     const runs::Execution& record = run.Record();
     const std::string caller = !record.firstUid.empty() ? record.firstUid : run.link ? run.link->pUid : "";
     const runs::RunPtr before = caller.empty() ? nullptr : runs_.Reader().Load(record.project, caller);
@@ -228,8 +237,10 @@ std::optional<agents::ConversationKey> RunChats::ConversationOf(const runs::Run&
 }
 
 std::optional<agents::ConversationKey> RunChats::ConversationOf(const runs::Run& run, int callers) {
-    if (const auto origin = OriginOf(run))
+    if (const auto origin = OriginOf(run)) {
+        if (IsClaimed(run, *origin)) return agents::ConversationKey{.person = run.Uid(), .isDirect = false};
         return agents::ConversationKey{chat::ConversationOf(origin->message), std::string(origin->platform.key)};
+    }
     const std::string& project = run.Record().project;
     if (const std::string& first = run.Record().firstUid; !first.empty())
         if (const runs::RunPtr repeated = runs_.Reader().Load(project, first))

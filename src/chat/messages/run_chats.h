@@ -86,7 +86,10 @@ public:
 private:
     // Whether the message that has started this run came from there.
     bool HasBegunWith(const runs::Run& run, std::string_view receiver) const;
-    // Of the message that has started this run, or the one that has called it.
+    // Whether a stranger may have named somebody else as the sender: a run that another one starts gets its message
+    // from there, where only what he has written himself proves who he is.
+    bool IsClaimed(const runs::Run& run, const Origin& origin) const;
+    // Of the message that has started this run, or the one that has called it. Nothing for one that is only claimed.
     std::optional<Origin> OriginBehind(const runs::Run& run) const;
     // Follows so many runs that others only claim to come from.
     std::optional<agents::ConversationKey> ConversationOf(const runs::Run& run, int callers);
