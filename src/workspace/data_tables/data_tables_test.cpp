@@ -575,10 +575,18 @@ TEST_P(DataTablesTest, AColumnThatTellsHowItsFileIsWrittenSpeaksForTheOthers) {
     EXPECT_EQ(import("price;sum\n12.500;3\n"),
               R"({"member":"decimal","column":"price","cell":"12.500",)"
               R"("answers":[{"value":".","meaning":"12.500"},{"value":",","meaning":"12500"}]})");
+    // A version, or a day without its year, doesn't tell how an amount is written.
+    const Notation german{.decimal = ",", .dates = "day"};
+    tables_->Write("p", uid, [&](OpenDataTable& table) {
+        const Sheet sheet = ReadCsv("price;version\n12.500;2.5\n");
+        EXPECT_EQ(AskForNotation(table, sheet, german).size(), 1U);
+        ImportDataTableRows(table, sheet, true, german);
+    });
+    EXPECT_EQ(Rows(uid),
+              R"([{"id":3,"price":"12500","day":null,"code":null,"sum":null,"until":null,"version":"2.5"}])");
     // As workflows write files, and spreadsheets where the comma isn't the decimal sign.
     tables_->Read("p", uid, [&](const OpenDataTable& table) {
-        const auto questions =
-            AskForNotation(table, ReadCsv("price,sum\n12.500,3\n"), {.decimal = ",", .dates = "day"});
+        const auto questions = AskForNotation(table, ReadCsv("price,sum\n12.500,3\n"), german);
         ASSERT_EQ(questions.size(), 1U);
         EXPECT_EQ(questions[0].answers[0].value, ".");
     });

@@ -95,8 +95,15 @@ FileColumn::FileColumn(const FileRows& file, std::optional<std::size_t> place, D
     way_ = evidence_.Way();
 }
 
+bool FileColumn::IsToldBy(const Evidence& others) const {
+    // Versions and days have points, too: beside "2.5", whoever writes commas may still mean thousands by "12.500".
+    const bool may_be_thousands = column_.type == "number" && chosen_ == true && unclear_row_ &&
+                                  Text(*unclear_row_).find('.') != std::string_view::npos;
+    return others.Way() && (*others.Way() || !may_be_thousands);
+}
+
 void FileColumn::Follow(const Evidence& others) {
-    if (chosen_ && !way_) way_ = others.Way() ? others.Way() : chosen_;
+    if (chosen_ && !way_) way_ = IsToldBy(others) ? others.Way() : chosen_;
 }
 
 std::string FileColumn::Plain(std::size_t row, bool way) const {

@@ -27,7 +27,9 @@ public:
 
     const DataTableColumn& Column() const { return column_; }
     const Evidence& Found() const { return evidence_; }
-    // Where the column itself doesn't tell, the others of its type do, and else the notation.
+    // Whether the others of its type tell in which way the column is written.
+    bool IsToldBy(const Evidence& others) const;
+    // Where neither the column itself nor the others tell, the notation does.
     void Follow(const Evidence& others);
     // The first cell that can be read in both ways, if the column doesn't tell.
     std::optional<std::size_t> UnclearRow() const { return evidence_.Way() ? std::nullopt : unclear_row_; }

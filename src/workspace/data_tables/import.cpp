@@ -131,11 +131,11 @@ std::vector<ImportQuestion> AskForNotation(const OpenDataTable& table, const She
 
     std::vector<ImportQuestion> questions;
     for (const Convention& convention : kConventions) {
+        const Evidence evidence = EvidenceOf(sources, convention.type);
         const auto unclear = std::ranges::find_if(sources, [&](const FileColumn& source) {
-            return source.Column().type == convention.type && source.UnclearRow();
+            return source.Column().type == convention.type && source.UnclearRow() && !source.IsToldBy(evidence);
         });
-        if (unclear == sources.end() || !convention.WayIn(notation) || EvidenceOf(sources, convention.type).Way())
-            continue;
+        if (unclear == sources.end() || !convention.WayIn(notation)) continue;
         const std::size_t row = *unclear->UnclearRow();
         ImportQuestion question{.member = std::string(convention.member),
                                 .column = unclear->Column().name,
