@@ -135,7 +135,7 @@ test("rows are added, filtered, chosen and deleted, columns added and removed", 
 
   await rowAction(page, "orders", "Filter");
   await choose(page, page.getByRole("combobox", { name: "Comparison" }), "at least");
-  await page.getByRole("spinbutton", { name: "Value" }).fill("7");
+  await page.getByRole("textbox", { name: "Value" }).fill("7");
   await expectCells(1, ["7", "12.5"]);
   await page.reload();
   await expectCells(1, ["7", "12.5"]);

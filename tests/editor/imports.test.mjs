@@ -2,8 +2,9 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { administrator } from "../api/people.mjs";
-import { expectGone, expectVisible, withEditor } from "./browser.mjs";
+import { choose, expectGone, expectVisible, withEditor } from "./browser.mjs";
 import { decision, start, step, workflowsOf } from "./drawing.mjs";
+import { load } from "./modules.mjs";
 
 let page;
 let owner;
@@ -105,6 +106,48 @@ test("cells that a spreadsheet has copied go to cells of their own", async () =>
   ]);
 });
 
+test("a date is read as the spreadsheets of each country copy it", async () => {
+  const { readCell } = await load("dataTables/cells");
+  const cases = {
+    "2026/3/2": "2026-03-02 00:00:00",
+    "2026年3月2日 9:05": "2026-03-02 09:05:00",
+    "٣١/١٢/٢٠٢٦": "2026-12-31 00:00:00",
+    "31.12.2026": "2026-12-31 00:00:00",
+    "12/31/2026 2:30 PM": "2026-12-31 14:30:00",
+    "12/31/2026, 12:05:07\u202fAM": "2026-12-31 00:05:07",
+  };
+  for (const [copied, stored] of Object.entries(cases)) assert.equal(readCell("datetime", copied), stored, copied);
+  for (const copied of ["2/3/2026 2:30 PM", "2026/13/1", "2026.3.2"])
+    assert.throws(() => readCell("datetime", copied), copied);
+});
+
+test("digits of any keyboard make a number", async () => {
+  const { numbersMeant } = await load("state/entered");
+  const cases = { "١٬٢٣٤٫٥": "1234.5", "-۷": "-7", "１２.５": "12.5" };
+  for (const [entered, number] of Object.entries(cases)) assert.deepEqual(numbersMeant(entered), [number], entered);
+  for (const entered of ["5²", "٫", "½"]) assert.deepEqual(numbersMeant(entered), [], entered);
+});
+
+test("a variable's number is read in the page's language", async () => {
+  await page.goto("/#/env_list");
+  await page.getByRole("button", { name: "Neue Variable" }).first().click();
+  await dialog().getByLabel("Name").fill("limit");
+  await choose(page, dialog().getByLabel("Art"), "Zahl");
+  const save = async (value, action) => {
+    await dialog().getByLabel("Wert").fill(value);
+    await dialog().getByRole("button", { name: action }).click();
+  };
+  await save("1.234", "Anlegen");
+  await expectVisible(dialog().getByText("„1.234“ kann 1234 oder 1,234 heißen."));
+  await save("1,234", "Anlegen");
+  await expectGone(dialog());
+  await page.getByRole("button", { name: "limit", exact: true }).click();
+  assert.equal(await dialog().getByLabel("Wert").inputValue(), "1,234");
+  await save("1.234,5", "Speichern");
+  await expectGone(dialog());
+  assert.equal((await owner.post("/v1/env_variable/list", { limit: 1 })).list[0].value, "1234.5");
+});
+
 test("whoever parts thousands by a point reads that a workflow doesn't", async () => {
   const question = decision("Teuer", [1, 0], "Ja", "Nein");
   question.parameters.condition_list = [{ type: "Number", value1: "500", operation: "gt", value2: "1.000" }];
@@ -112,4 +155,18 @@ test("whoever parts thousands by a point reads that a workflow doesn't", async (
   await workflowsOf(owner).open(page, apps);
   await page.locator(".node-card", { hasText: "Teuer" }).click();
   await expectVisible(page.getByText("„1.000“ bedeutet hier 1. Wenn Sie 1000 meinen, lassen Sie den Punkt weg."));
+});
+
+test("a filter reads a number in the page's language, whatever the browser's own is", async () => {
+  const uid = await open([{ name: "amount", type: "number" }]);
+  for (const amount of [1.5, 15, 1234]) await owner.post("/v1/data_table/add_row", { uid, data: { amount } });
+  const where = JSON.stringify([{ column: "amount", operator: "equals" }]);
+  await page.goto(`/#/data_table_list/${uid}?where=${encodeURIComponent(where)}`);
+  const shown = (number) => page.getByRole("gridcell", { name: number, exact: true });
+  await expectVisible(shown("15"));
+  await page.getByLabel("Wert", { exact: true }).pressSequentially("1,5");
+  await expectGone(shown("15"));
+  await expectVisible(shown("1,5"));
+  await page.getByLabel("Wert", { exact: true }).fill("1.234");
+  await expectVisible(page.getByText("„1.234“ kann 1234 oder 1,234 heißen."));
 });

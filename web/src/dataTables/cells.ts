@@ -1,7 +1,8 @@
 import { InputError } from "../api/explain";
 import type { Cell } from "../api/workspace/dataTables";
+import { mostRepeated, readNumber } from "../forms/readNumber";
 import { formatDate, formatTime } from "../state/formats";
-import { datesMeant, numbersMeant } from "../state/entered";
+import { datesMeant } from "../state/entered";
 import { languageTag, t } from "../state/language";
 
 // How the text in a cell is shown and typed, by the type of its column. What doesn't fit its type, as an import or a
@@ -68,15 +69,13 @@ export function typedCell(type: string, cell: Cell): string {
   return (time.offset ? clockAt(moment, aheadHere(moment)) : time.clock).replace(/:00$/, "");
 }
 
-// What a text means, unless that depends on the reader.
-function only([meant, other]: string[], type: string, value: string): string | undefined {
+// The date that a text means, unless that depends on the reader.
+function readDate(text: string): string | undefined {
+  const [meant, other] = datesMeant(text);
   if (other === undefined) return meant;
-  const [one, two] = [meant, other].map((meaning) => showCell(type, meaning));
-  throw new InputError(t("data_tables.two_meanings", { value, one, two }));
+  const [one, two] = [meant, other].map(showTime);
+  throw new InputError(t("data_tables.two_meanings", { value: text, one, two }));
 }
-
-// So much of a refused text is repeated: it may be a whole sheet.
-const mostRepeated = 100;
 
 // What somebody has typed or pasted, as the server keeps it. A moment stays one, in the zone that the cell had before.
 export function readCell(type: string, typed: string, before: Cell = null): Cell {
@@ -84,8 +83,7 @@ export function readCell(type: string, typed: string, before: Cell = null): Cell
   if (text === "") return null;
   const value = text.slice(0, mostRepeated);
   if (type === "number") {
-    const number = only(numbersMeant(text), type, value);
-    if (number === undefined) throw new InputError(t("data_tables.no_number", { value }));
+    const number = readNumber(text);
     // As the server refuses it.
     const isWhole = /^[-+]?\d+$/.test(number) && String(Number(number)) !== number;
     if (isWhole && BigInt(Number(number)) !== BigInt(number.replace("+", "")))
@@ -98,7 +96,7 @@ export function readCell(type: string, typed: string, before: Cell = null): Cell
     return on ? "1" : "0";
   }
   if (type === "datetime") {
-    const time = readTime(only(datesMeant(text), type, value) ?? text);
+    const time = readTime(readDate(text) ?? text);
     if (!time) throw new InputError(t("data_tables.no_date", { value }));
     const offset = readTime(before)?.offset;
     const isOfHere = offset && !time.utc && !time.offset;

@@ -1,5 +1,6 @@
 import { isRecord, parseJson } from "../api/json";
 import { allColumns, timeColumns, type Column, type Condition } from "../api/workspace/dataTables";
+import { numberProblem, readNumber } from "../forms/readNumber";
 import { momentOf } from "../state/formats";
 
 // The comparisons that the server knows, by the type of the column.
@@ -62,9 +63,24 @@ function withMoments(condition: Condition): Condition {
   return { ...condition, value: operator === "gt" || operator === "lte" ? end(value) : begin(value) };
 }
 
+// In words: a condition can't be applied, since it compares with no number.
+export function conditionProblem(columns: Column[], condition: Condition): string {
+  if (typeOf(columns, condition.column) !== "number") return "";
+  const entered = operandsOf(condition.operator).map((operand) => condition[operand]);
+  const [problem = ""] = entered.flatMap((text) => (text.trim() && numberProblem(text)) || []);
+  return problem;
+}
+
+function withNumbers(condition: Condition): Condition {
+  const numbers = operandsOf(condition.operator).map((operand) => [operand, readNumber(condition[operand])]);
+  return { ...condition, ...Object.fromEntries(numbers) };
+}
+
 export const conditionsToSend = (columns: Column[], text: string): Condition[] =>
   readConditions(columns, text)
-    .filter(isComplete)
-    .map((each) =>
-      typeOf(columns, each.column) === "datetime" && operandsOf(each.operator).length > 0 ? withMoments(each) : each,
-    );
+    .filter((each) => isComplete(each) && !conditionProblem(columns, each))
+    .map((each) => {
+      const type = typeOf(columns, each.column);
+      if (type === "number") return withNumbers(each);
+      return type === "datetime" && operandsOf(each.operator).length > 0 ? withMoments(each) : each;
+    });

@@ -1,6 +1,12 @@
 import { formatNumber } from "./formats";
 
-export const decimalComma = () => formatNumber(1.5).includes(",");
+const decimalComma = () => formatNumber(1.5).includes(",");
+
+// "1234.5" as a field for a number shows it, with all of its digits.
+export const enteredNumber = (number: string): string => (decimalComma() ? number.replace(".", ",") : number);
+
+// Phones in Cairo write "١٢", and input methods in Shanghai "１２". The last four bits of such a digit are its value.
+const withPlainDigits = (text: string) => text.replace(/[٠-٩۰-۹０-９]/g, (digit) => String(digit.charCodeAt(0) & 15));
 
 // "1234.5" for a number with this decimal sign. Blanks, apostrophes and the other sign may part its thousands.
 function plainNumber(text: string, decimal: "," | "."): string | undefined {
@@ -14,20 +20,31 @@ function plainNumber(text: string, decimal: "," | "."): string | undefined {
 // The numbers that somebody may have meant, as programs write them: none for a text that is no number, and two where it
 // depends on the reader whether "1,000" is one or a thousand. The sign of this page's language is its decimal sign.
 export function numbersMeant(entered: string): string[] {
-  const text = entered.trim();
   const [own, foreign] = decimalComma() ? ([",", "."] as const) : ([".", ","] as const);
+  const text = withPlainDigits(entered.trim()).replaceAll("٬", "").replace("٫", own);
   const readings = [plainNumber(text, own), plainNumber(text, foreign)].filter((reading) => reading !== undefined);
   return text.includes(own) ? readings.slice(0, 1) : [...new Set(readings)];
 }
 
+const clock = String.raw`(?:,?\s+(\d{1,2})(:\d\d(?::\d\d)?)(?:\s*([ap])m)?)?`;
+const yearFirst = new RegExp(String.raw`^(\d{4})[-/年](\d{1,2})[-/月](\d{1,2})日?${clock}$`, "i");
+const yearLast = new RegExp(String.raw`^(\d{1,2})([-/.])(\d{1,2})\2(\d{4})${clock}$`, "i");
+
+function plainDate([year, month, day, hour, minutes, half]: string[]): string {
+  const date = `${year}-${month.padStart(2, "0")}-${day.padStart(2, "0")}`;
+  if (!hour) return date;
+  const hours = half ? (Number(hour) % 12) + (/p/i.test(half) ? 12 : 0) : hour;
+  return `${date} ${String(hours).padStart(2, "0")}${minutes}`;
+}
+
 // The same for a date: "2/3/2026 9:05" is "2026-03-02 09:05" or "2026-02-03 09:05". Behind a day, not a month, are points.
 export function datesMeant(entered: string): string[] {
-  const pattern = /^(\d{1,2})([-/.])(\d{1,2})\2(\d{4})(?:,?\s+(\d{1,2})(:\d\d(?::\d\d)?))?$/;
-  const [, first, sign, second, year, hour, minutes] = pattern.exec(entered.trim()) ?? [];
+  const text = withPlainDigits(entered.trim());
+  const [, ...parts] = yearFirst.exec(text) ?? [];
+  if (parts.length > 0) return [plainDate(parts)];
+  const [, first, sign, second, year, ...time] = yearLast.exec(text) ?? [];
   if (!first) return [];
-  const clock = hour ? ` ${hour.padStart(2, "0")}${minutes}` : "";
-  const orders = [[first, second], ...(sign === "." ? [] : [[second, first]])];
-  const possible = orders.filter(([, month]) => Number(month) <= 12);
-  const dates = possible.map(([day, month]) => `${year}-${month.padStart(2, "0")}-${day.padStart(2, "0")}${clock}`);
-  return [...new Set(dates)];
+  const orders = [[second, first], ...(sign === "." ? [] : [[first, second]])];
+  const possible = orders.filter(([month]) => Number(month) <= 12);
+  return [...new Set(possible.map((monthAndDay) => plainDate([year, ...monthAndDay, ...time])))];
 }

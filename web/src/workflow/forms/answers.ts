@@ -1,15 +1,13 @@
 import { formatDate, formatTime } from "../../state/formats";
 import { t } from "../../state/language";
-import { decimalComma, numbersMeant } from "../../state/entered";
+import { enteredNumber, numbersMeant } from "../../state/entered";
 import { asksTime, choicesOf, kindOf, labelsOf, type FormData, type FormField } from "./formData";
 
 // What is entered into a form, by the key of the field. A number is text until it is sent.
 export type Answers = Record<string, unknown>;
 
-const numberText = (value: unknown): string => {
-  const text = value === undefined || value === null ? "" : String(value);
-  return decimalComma() ? text.replace(".", ",") : text;
-};
+const numberText = (value: unknown): string =>
+  value === undefined || value === null ? "" : enteredNumber(String(value));
 
 // Undefined for a text that is no number, or that could be two.
 function readNumber(entered: string): number | undefined {
