@@ -147,9 +147,11 @@ void MessageLog::Forget(storage::Connection& connection, std::span<const storage
 }
 
 void MessageLog::ForgetPeople(storage::Connection& connection, std::span<const std::string> people) const {
+    // The latest first: whoever writes each day may have a million forgotten ones.
+    constexpr std::string_view kHasRun =
+        "select 1 from telegram_msg where user_id=? and execution_uid>'' order by day desc limit 1";
     for (const std::string& person : people)
-        if (!connection.Value<std::int64_t>("select 1 from telegram_msg where user_id=? and execution_uid>'' limit 1",
-                                            person))
+        if (!connection.Value<std::int64_t>(kHasRun, person))
             connection.Execute("update telegram_msg set user_id=? where user_id=?", DigestOf(person), person);
 }
 
