@@ -360,7 +360,7 @@ test("nobody reaches the workflows of another project", async () => {
 test("the examples can be imported and do what they show", async () => {
   const folder = new URL("../../web/public/examples/", import.meta.url);
   const examples = readdirSync(folder).map((file) => JSON.parse(readFileSync(new URL(file, folder), "utf8")));
-  assert.equal(examples.length, 21);
+  assert.equal(examples.length, 22);
   const outputs = {
     "Async API": "2 x tea",
     Delay: "two seconds later",
@@ -410,4 +410,14 @@ test("the loop of the example begins anew with each new list, also when it is dr
   const apps = [{ ...api, connections: ["orders"] }, orderNext, orderMore, ...JSON.parse(text), answer];
   const { output } = await ended((await post("test", { ...example, apps })).uid);
   assert.equal(output, "Packed: 5");
+});
+
+test("the loop of the example doesn't count items at which the work has failed", async () => {
+  const file = new URL("../../web/public/examples/For Each Item.json", import.meta.url);
+  const example = JSON.parse(readFileSync(file, "utf8"));
+  const work = example.apps.find(({ instId }) => instId === "work");
+  work.errorHandler.operation = "ignore";
+  work.parameters.code = `function main_handler() { if ("{{next.output.-1.item.name}}" !== "milk") throw new Error('No "tea"'); }`;
+  const { output } = await ended((await post("test", example)).uid);
+  assert.equal(output, "Packed: 1");
 });
