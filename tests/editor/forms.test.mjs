@@ -320,6 +320,22 @@ test("a failure stands beside its field until that is changed", async (context) 
   await expectVisible(output(page).getByText("mended"));
 });
 
+test("a failure in the middle of a loop is told, although the run went on", async (context) => {
+  const again = { type: "Number", value1: "{{n1.output.#}}", operation: "lt", value2: "3" };
+  const code = `function main_handler() { if ("{{n1.output.#}}" === "1") throw new Error("No address"); return "sent"; }`;
+  const page = await open(context, [
+    byHand,
+    { ...script("javascript_vm", code), name: "Write", errorHandler: { operation: "ignore" } },
+    { template: "IF", connections: ["n1"], parameters: { relation: "and", condition_list: [again], true: "n1" } },
+  ]);
+  await runTest(page);
+  const failure = panel(page).getByRole("alert").filter({ hasText: "“Write” failed, and the run went on" });
+  await expectVisible(failure.getByText("No address"));
+  await press(failure, "Show this node");
+  await expectVisible(output(page).getByText("sent"));
+  await expectVisible(failure.getByText("No address"));
+});
+
 test("many passes and huge outputs can be looked through, and little of them is in the page", async (context) => {
   const huge =
     "function main_handler() { return {rows: Array.from({length: 100000}, (_, id) => ({id})), text: 'x'.repeat(1e6)} }";

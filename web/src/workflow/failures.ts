@@ -37,8 +37,8 @@ function emptyExpression(written: unknown, ran: unknown): string | undefined {
 
 // The advice is the text "mend." and the reason's code. "nameOf" says in words what an expression stands for.
 export function explainFailure(node: Node, runtime: Runtime, nameOf: (expression: string) => string): Failure {
-  const { error, reason, parameters } = runtime;
-  if (!reason) return { text: t("mend.other"), detail: messageOf(error) };
+  const { error, reason, parameters, earlierError = "" } = runtime;
+  if (!reason) return { text: t("mend.other"), detail: messageOf(error || earlierError) };
   const { code, detail = "" } = reason;
   // A message that the author raised needs no advice.
   if (code === "raised" && detail) return { text: detail, detail: "" };

@@ -22,6 +22,8 @@ export interface Runtime {
   endAt: string;
   error: string;
   reason?: Reason;
+  // Of the latest pass that has failed, if a later one is well.
+  earlierError?: string;
   status: string;
   cost: number;
 }
