@@ -100,9 +100,12 @@ void DataOwners::ForgetUser(const std::string& name) {
             [&](storage::Connection& connection) { connection.Delete<DeletedUser>("where name=?", name); });
 }
 
+// Operators add some themselves, and what belongs to no project has an empty uuid.
 std::vector<DeletedProject> DataOwners::DeletedProjects() {
-    return databases_.Main().Read(
-        [](storage::Connection& connection) { return connection.Select<DeletedProject>("order by id"); });
+    return databases_.Main().Read([](storage::Connection& connection) {
+        return connection.Select<DeletedProject>(
+            "where uuid<>'' and uuid not in (select uuid from project) order by id");
+    });
 }
 
 void DataOwners::ForgetHere() {

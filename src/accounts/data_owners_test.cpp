@@ -102,5 +102,17 @@ TEST_P(DataOwnersTest, DataOfADeletedProjectGoOnceAllThatWorksThereHasEnded) {
     EXPECT_EQ(files.calls, 3);
 }
 
+TEST_P(DataOwnersTest, OnlyAProjectThatIsGoneIsForgotten) {
+    Things things([] { return true; });
+    accounts_->dataOwners.Add(things);
+    for (const std::string& uuid : {std::string(), Create("ann").project})
+        Write([&](storage::Connection& connection) {
+            DeletedProject wrong{.uuid = uuid};
+            return connection.Insert(wrong);
+        });
+    accounts_->dataOwners.ForgetProjects({});
+    EXPECT_EQ(things.calls, 0);
+}
+
 }  // namespace
 }  // namespace accounts
