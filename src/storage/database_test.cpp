@@ -144,6 +144,7 @@ TEST_P(DatabaseTest, FindsTextThatPeopleTypeAsItStands) {
     EXPECT_EQ(search("\\"), std::vector<std::string>{"back\\slash"});
     EXPECT_EQ(search("заКА"), std::vector<std::string>{"Заказ"});
     EXPECT_EQ(search("ÜB"), std::vector<std::string>{"übrig"});
+    EXPECT_EQ(search("U\u0308B"), std::vector<std::string>{"übrig"});  // from a Mac's file name
     EXPECT_EQ(search("").size(), 8u);
 }
 
