@@ -8,6 +8,7 @@
 #include "base/crypto/crypto.h"
 #include "base/network/addresses.h"
 #include "base/reason.h"
+#include "base/text/characters.h"
 
 namespace accounts {
 namespace {
@@ -37,6 +38,11 @@ const Lockout kLong = {"login_check_lv2#",
 // Where strangers' failures count since they were last forgotten.
 constexpr char kStrangers[] = "login_check_strangers";
 
+// Some keyboards write accents as characters of their own. Older accounts may have them in their names, too.
+std::string AccountFor(Users& users, std::string_view typed) {
+    return users.GetUser(typed) ? std::string(typed) : base::Composed(typed);
+}
+
 std::string KeyOf(const Lockout& lockout, const std::string& caller) { return std::string(lockout.key) + caller; }
 
 void RefuseAbove(const Lockout& lockout, double failures, state::Cache& cache, const std::string& caller) {
@@ -51,7 +57,7 @@ std::string PasswordMark(const User& user) { return base::Sha1(user.password).su
 
 std::string SignIn::CallerOf(std::string_view name, const std::string& client) {
     const std::string network = base::NetworkOf(client);
-    const auto user = users_.GetUser(name);
+    const auto user = users_.GetUser(AccountFor(users_, name));
     if (user && HasNetwork(user->networks, network))
         return fmt::format("{}#{}#{}", network, user->id, PasswordMark(*user));
     return network + cache_.GetCacheValueString(kStrangers).value_or("");
@@ -68,7 +74,8 @@ User SignIn::CheckPassword(std::string_view name, std::string_view password, con
         RefuseAbove(kShort, *short_failures, cache_, caller);
     }
 
-    if (auto user = users_.Authenticate(name, password, base::NetworkOf(client))) return *std::move(user);
+    if (auto user = users_.Authenticate(AccountFor(users_, name), password, base::NetworkOf(client)))
+        return *std::move(user);
 
     const std::array counters = {state::Cache::Counter{KeyOf(kShort, caller), kShort.window},
                                  state::Cache::Counter{KeyOf(kLong, caller), kLong.window}};

@@ -34,6 +34,15 @@ TEST_P(SignInTest, AnswersTheSameForEveryWrongSignIn) {
     EXPECT_EQ(Failures("login_check_lv2#10.0.0.1"), "3");
 }
 
+TEST_P(SignInTest, FindsANameWhicheverWayItsAccentsAreTyped) {
+    Create("Zo\u00EB");
+    Create("Ha\u0300");  // as earlier versions have stored it
+    for (const auto& [typed, name] : {std::pair("Zoe\u0308", "Zo\u00EB"), std::pair("Ha\u0300", "Ha\u0300")}) {
+        EXPECT_EQ(accounts_->signIn.CheckPassword(typed, "Secret-1", "10.0.0.1").name, name);
+        EXPECT_EQ(accounts_->signIn.CallerOf(typed, "10.0.0.1"), accounts_->signIn.CallerOf(name, "10.0.0.1"));
+    }
+}
+
 TEST_P(SignInTest, TenFailuresLockOutTheirAddressOnly) {
     Create("ben");
     for (int failures = 0; failures < 9; ++failures) EXPECT_EQ(Try("ann", "guess"), kWrong);
