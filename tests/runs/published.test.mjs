@@ -183,17 +183,24 @@ test("only those get through whom the workflow admits", async () => {
   assert.equal((await guest.send("POST", byAddress, "1")).body, "1");
 });
 
-test("what a sender delivers while a workflow is off isn't taken for delivered", async () => {
-  for (const [template, status] of [
-    ["async-api", 503],
-    ["sync-api", 200],
-  ]) {
-    const off = { enabled: false, start: { template } };
-    const { path } = await publish(api({ function: `off-${template}` }, undefined, off));
-    const answer = await stranger().send("POST", path, "1");
-    assert.equal(refusal(answer), "requestError.workflowNotEnabled: requestError.workflowNotEnabled");
-    assert.equal(answer.status, status, template);
-  }
+test("what a workflow hasn't taken isn't answered as if it had", async () => {
+  const token = { login_verification: "Token", header_token: "t" };
+  for (const [name, settings, more, code, ...statuses] of [
+    ["off", {}, { enabled: false }, "requestError.workflowNotEnabled", 503, 200],
+    ["gone", {}, {}, "requestError.notExist", 404, 404],
+    ["closed", token, {}, "requestError.invalidParams", 400, 200],
+    ["unread", {}, {}, "internalError", 400, 200],
+  ])
+    for (const [at, template] of ["async-api", "sync-api"].entries()) {
+      const document = api({ function: `${name}-${template}`, ...settings }, undefined, {
+        start: { template },
+        ...more,
+      });
+      const { id, path } = await publish(document);
+      if (name === "gone") await owner.post("/v1/workflow/delete", { ids: [id] });
+      const answer = await stranger().send("POST", path, name === "unread" ? "{" : "1");
+      assert.deepEqual([refusal(answer).split(":")[0], answer.status], [code, statuses[at]], `${name} ${template}`);
+    }
 });
 
 test("a stored verification that saving would refuse admits nobody", async () => {

@@ -62,7 +62,7 @@ void Reply::Send(const Result& result) const {
     SendEnvelope(SuccessBody(*result.value));
 }
 
-void Reply::Fail(std::exception_ptr error, bool is_undone) const {
+void Reply::Fail(std::exception_ptr error, int status) const {
     std::string code(base::codes::kInternal);
     std::string message = code;
     std::string cause;
@@ -85,7 +85,7 @@ void Reply::Fail(std::exception_ptr error, bool is_undone) const {
         base::log::Error("{} failed: {}", state_->route, message == code ? cause : message + ": " + cause);
     else if (state_->log) base::log::Refusal("request:{}, status:{}", state_->route, code);
     const bool may_succeed = code == base::codes::kInternal || code == base::codes::kTooManyRequest;
-    SendEnvelope(ErrorBody(code, message, reason), is_undone || (state_->retried && may_succeed) ? 503 : 200);
+    SendEnvelope(ErrorBody(code, message, reason), state_->retried && may_succeed ? 503 : status);
 }
 
 // Answers hold secrets and what people say, so the log gets nothing of them.

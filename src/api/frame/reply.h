@@ -66,18 +66,15 @@ public:
     void SetHeader(std::string name, std::string value) const;
 
     void Send(const Result& result) const;
-    // Callers learn code and message of a base::Error, and "internalError" for everything else.
-    void Fail(std::exception_ptr error) const { Fail(std::move(error), false); }
-    // The same with status 503, for callers who look only at the status and then repeat a request of which nothing has
-    // come.
-    void FailUndone(std::exception_ptr error) const { Fail(std::move(error), true); }
+    // Callers learn code and message of a base::Error, and "internalError" for everything else. Those who look only at
+    // the status need another one than 200.
+    void Fail(std::exception_ptr error, int status = 200) const;
     void SendRaw(http::Response response) const;
     std::unique_ptr<http::Stream> Begin(http::Response head) const;
     // Whether the caller has hung up (http::Answer).
     bool HasLeft() const;
 
 private:
-    void Fail(std::exception_ptr error, bool is_undone) const;
     struct State;
     void Log(std::string_view status) const;
     void SendEnvelope(std::string body, int status = 200) const;

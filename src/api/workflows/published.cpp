@@ -24,6 +24,14 @@ using base::codes::kPermissionDenied;
 
 constexpr std::string_view kNotEnabled = "requestError.workflowNotEnabled";
 
+constexpr int kTryAgain = 503;  // nothing has begun, and later it may
+
+// For whoever only delivers something: many senders take status 200 for a delivery, whatever the answer says.
+int StatusOf(const base::Error& refusal) {
+    if (refusal.Code() == kNotEnabled) return kTryAgain;
+    return refusal.Code() == kNotExist ? 404 : 400;
+}
+
 // The path as it came, unless it is written in the usual way.
 std::string RawPathOf(const http::Request& request) {
     constexpr std::string_view kPlain = "-_.~$&+,/:;=@";
@@ -120,16 +128,11 @@ void PublishedApi::RefuseUnknown(const http::Request& request) {
 }
 
 void PublishedApi::Register(Routes& routes) {
-    const auto begin = [this](const Caller& caller, const http::Request& request, const Reply& reply) {
+    const auto begin = [this](const Caller& caller, const http::Request& request, const Reply& reply, bool& waits) {
         const auto target = tokens_.GetWebHookByToken(request.method + " " + request.path);
         if (!target || !target->api) RefuseUnknown(request);
-        const bool waits = types_.Traits(target->workflow.triggerApp).callerWaits;
-        if (!target->workflow.enabled) {
-            const base::Error refusal(kNotEnabled);
-            // Whoever only delivers something sends it again once the workflow is on.
-            return waits ? reply.Fail(std::make_exception_ptr(refusal))
-                         : reply.FailUndone(std::make_exception_ptr(refusal));
-        }
+        waits = types_.Traits(target->workflow.triggerApp).callerWaits;
+        if (!target->workflow.enabled) throw base::Error(kNotEnabled);
         CheckAddress(*target->api, caller.clientAddress);
         CheckSecrets(*target->api, request, caller);
 
@@ -137,7 +140,9 @@ void PublishedApi::Register(Routes& routes) {
         runs::StartRequest start = StartOf(target->workflow, request);
         places_.Mark(start, caller.clientAddress);
         if (!waits) {
-            start.whenAborted = [reply] { reply.FailUndone(std::make_exception_ptr(storage::Unavailable("aborted"))); };
+            start.whenAborted = [reply] {
+                reply.Fail(std::make_exception_ptr(storage::Unavailable("aborted")), kTryAgain);
+            };
             return reply.Send(Ok(json::Object{{"uid", runs_.CreateExecution(std::move(start))}}));
         }
         Wait(std::move(start), [reply](std::string body, const std::string&) {
@@ -147,14 +152,16 @@ void PublishedApi::Register(Routes& routes) {
             reply.SendRaw(std::move(response));
         });
     };
-    // Many senders take status 200 for a delivery, and repeat what gets another one.
     const auto call = [begin](const Caller& caller, const http::Request& request, const Reply& reply) {
+        bool waits = false;  // at an address that is gone, nobody knows
         try {
-            begin(caller, request, reply);
+            begin(caller, request, reply, waits);
         } catch (const storage::UnclearCommit&) {
             // The caller is answered once it is certain that the run doesn't begin.
         } catch (const storage::Unavailable&) {
-            reply.FailUndone(std::current_exception());
+            reply.Fail(std::current_exception(), kTryAgain);
+        } catch (const base::Error& refusal) {
+            reply.Fail(std::current_exception(), waits ? 200 : StatusOf(refusal));
         }
     };
     const auto exists = [this](const http::Request& head) {
