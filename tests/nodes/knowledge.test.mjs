@@ -8,7 +8,7 @@ import { startModels } from "../support/models/peer.mjs";
 import { startService } from "../support/outside.mjs";
 import { startServer } from "../support/server.mjs";
 import { administrator, colleague, query } from "../api/people.mjs";
-import { tryNode } from "../api/trials.mjs";
+import { expectLikeExample, tryNode } from "../api/trials.mjs";
 
 let models, server, owner, credential;
 before(async () => {
@@ -77,6 +77,7 @@ test("a question finds its passages, also in Chinese, and after a restart", asyn
       const { output, error } = await ask(id, question);
       assert.equal(error, "");
       assert.match(output.content, answer, question);
+      expectLikeExample("ai/knowledge_retrieval", output);
       assert.equal(output.results.length, 1);
     }
   };
