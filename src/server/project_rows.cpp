@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <span>
 
 #include "runs/records/where_clause.h"
 #include "server/databases.h"
@@ -10,7 +11,7 @@
 namespace server {
 namespace {
 
-constexpr std::int64_t kAtOnce = 200;  // in one transaction, for which others wait
+constexpr std::size_t kAtOnce = 200;  // in one transaction, for which others wait
 
 constexpr std::string_view kStaying[] = {
     "api_key",             // tells that there was such a project
@@ -32,14 +33,16 @@ std::string_view ProjectColumn(const storage::Table& table) {
     return "";
 }
 
-void Delete(storage::Database& database, const storage::Table& table, std::string_view column, storage::Bound owner,
-            const std::stop_token& stop) {
-    const std::string select =
-        fmt::format("select id from `{}` where `{}`=? and id>? order by id limit {}", table.name, column, kAtOnce);
+// Deletes the rows with one of these values, for all of which it looks through the table once.
+void Delete(storage::Database& database, const storage::Table& table, std::string_view column,
+            std::span<const storage::Bound> owners, const std::stop_token& stop) {
+    const std::string select = fmt::format("select id from `{}` where `{}` {} and id>? order by id limit {}",
+                                           table.name, column, runs::In(owners.size()), kAtOnce);
     for (std::int64_t passed = 0; !stop.stop_requested();) {
         std::vector<storage::Bound> ids;
         database.Read([&](storage::Connection& connection) {
-            const storage::Bound values[] = {owner, passed};
+            std::vector<storage::Bound> values(owners.begin(), owners.end());
+            values.emplace_back(passed);
             for (const auto rows = connection.Run(select, values); rows->Next();) ids.emplace_back(rows->Integer(0));
         });
         if (ids.empty()) return;
@@ -55,22 +58,28 @@ void Delete(storage::Database& database, const storage::Table& table, std::strin
 }  // namespace
 
 bool ProjectRows::ForgetProject(const std::string& project, const std::stop_token& stop) {
-    const auto workflows = databases_.Main().Read([&](storage::Connection& connection) {
+    const auto ids = databases_.Main().Read([&](storage::Connection& connection) {
         return connection.List<std::int64_t>("select distinct workflow_id from workflow_history where project=?",
                                              project);
     });
+    const std::vector<storage::Bound> workflows(ids.begin(), ids.end());
     const std::vector<storage::Table> tables = AllTables();
     // First, while the versions tell which workflows there were.
     accounts::OnEach(databases_, [&](storage::Database& database) {
         for (const storage::Table& table : tables)
             if (ProjectColumn(table).empty() && HasColumn(table, "workflow_id"))
-                for (const std::int64_t workflow : workflows) Delete(database, table, "workflow_id", workflow, stop);
+                for (std::span<const storage::Bound> left(workflows); !left.empty();) {
+                    const auto some = left.first(std::min(left.size(), kAtOnce));
+                    Delete(database, table, "workflow_id", some, stop);
+                    left = left.subspan(some.size());
+                }
     });
+    const storage::Bound owner[] = {project};
     accounts::OnEach(databases_, [&](storage::Database& database) {
         for (const storage::Table& table : tables)
             if (const auto column = ProjectColumn(table);
                 !column.empty() && std::ranges::find(kStaying, table.name) == std::end(kStaying))
-                Delete(database, table, column, project, stop);
+                Delete(database, table, column, owner, stop);
     });
     return true;
 }
