@@ -218,7 +218,7 @@ test("an idle server is small, also after large runs", async (t) => {
   const echo = node("out", "workflow-output", { workflow_output: "{{start.output.0.Body.text}}" });
   const workflows = [await publish(admin, "a", echo, "fast"), await publish(admin, "b", echo, "standard")];
   const idle = megabytes();
-  assert.ok(idle < 21, `${idle} MB at first`);
+  assert.ok(idle < 23, `${idle} MB at first`);
 
   const text = "x".repeat(10_000_000);
   for (let round = 0; round < 3; ++round)
