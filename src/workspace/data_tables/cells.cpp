@@ -78,10 +78,10 @@ std::string ShownTime(double since_1970) {
         UtcText(base::Time(std::chrono::milliseconds(std::llround(in_seconds ? since_1970 * 1000 : since_1970)))));
 }
 
-// The same for what spreadsheets, databases and people write: "2026/3/2 9:05", "2026-03-02 09:05:07+01".
+// The same for what spreadsheets, databases and people write: "2026/3/2 9:05", "2026年3月2日", "2026-03-02 09:05+01".
 std::string PlainTime(std::string_view text) {
     static const RE2 kPattern(
-        R"((\d{4})[-/](\d{1,2})[-/](\d{1,2})(?:(?:[Tt]|\s+)(\d{1,2}):(\d{2})(?::(\d{2}(?:\.\d+)?))?)"
+        R"((\d{4})[-/年](\d{1,2})[-/月](\d{1,2})日?(?:(?:[Tt]|\s+)(\d{1,2}):(\d{2})(?::(\d{2}(?:\.\d+)?))?)"
         R"(\s*(?:[Zz]|UTC|([-+]\d{2}):?(\d{2})?)?)?)");
     std::string year, month, day, hour, minute, second, zone_hours, zone_minutes;
     if (!RE2::FullMatch(text, kPattern, &year, &month, &day, &hour, &minute, &second, &zone_hours, &zone_minutes))

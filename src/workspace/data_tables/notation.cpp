@@ -61,7 +61,7 @@ std::string PlainNumber(std::string_view text, bool way) {
 
 std::string PlainDate(std::string_view text, bool way) {
     static const RE2 kPattern(
-        R"((\d{1,2})([-/.])(\d{1,2})[-/.](\d{4})(?:,?\s+(\d{1,2})(:\d{2}(?::\d{2})?)(?:\s*([AaPp])[Mm])?)?)");
+        R"((\d{1,2})([-/.])(\d{1,2})[-/.](\d{4})(?:,?\s+(\d{1,2})(:\d{2}(?::\d{2})?)(?:[\s\x{202F}]*([AaPp])[Mm])?)?)");
     constexpr int kMonths = 12;
     constexpr int kDays = 31;
     if (text.size() > 4 && text[4] == '-') return {};  // as most are, which saves the match
