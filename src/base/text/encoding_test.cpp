@@ -46,6 +46,7 @@ TEST(Encoding, IsKnownByTheLetters) {
         {"koi8-u", "Имя;Город\nИван Петров;Москва"},
         {"macintosh", "nome;cidade\nJoão Conceição;São Paulo"},
         {"windows-874", "ชื่อ;เมือง\nสมชาย;กรุงเทพ"},
+        {"cp932", "ﾔﾏﾀﾞ ﾀﾛｳ"},  // in half width, as Japanese banks have it
         {"utf-8", "Name;Größe\nBjörn;姓名"},
         {"utf-16", "Name;Größe\nBjörn;姓名"},
         {"utf-8", ""},

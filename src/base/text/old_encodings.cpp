@@ -151,6 +151,7 @@ std::vector<LetterEncoding> MakeLetterEncodings(const char* Letters::*names) {
          true,
          {"ąćęłńóśźż", "áčďéěíňóřšťúůýž", "áäčďéíĺľňóôŕšťúýž", "áéíóöőúüű", "ăâîşţ", "čćđšž"}},
         {"windows-1253", "cp737", nullptr, false, {"αβγδεζηθικλμνξοπρςστυφχψωάέήίόύώϊϋ"}},
+        {nullptr, nullptr, "cp932", false, {"ｦｧｨｩｪｫｬｭｮｯｰｱｲｳｴｵｶｷｸｹｺｻｼｽｾｿﾀﾁﾂﾃﾄﾅﾆﾇﾈﾉﾊﾋﾌﾍﾎﾏﾐﾑﾒﾓﾔﾕﾖﾗﾘﾙﾚﾛﾜﾝﾞﾟ"}},
         {nullptr, nullptr, "windows-874", false, {"กขฃคฅฆงจฉชซฌญฎฏฐฑฒณดตถทธนบปผฝพฟภมยรฤลฦวศษสหฬอฮฯะัาำิีึืฺุูเแโใไๅๆ็่้๊๋์ํ๎"}},
         {"windows-1254", "cp857", nullptr, true, {"çğıiöşüâîû"}},
         {"windows-1257", "cp775", nullptr, true, {"ąčęėįšųūž", "āčēģīķļņšūž", "äõöüšž"}},
@@ -196,7 +197,8 @@ std::string LinesBeyondAscii(std::string_view text) {
     constexpr std::size_t kMaxBytes = 64 << 10;
     std::string lines;
     while (!text.empty() && lines.size() < kMaxBytes) {
-        const std::string_view line = text.substr(0, std::min(text.find('\n'), kMaxBytes));
+        std::string_view line = text.substr(0, kMaxBytes);  // a file may be one long line
+        line = line.substr(0, line.find('\n'));
         if (std::ranges::any_of(line, IsBeyondAscii)) lines.append(line).append("\n");
         text.remove_prefix(std::min(line.size() + 1, text.size()));
     }
