@@ -99,6 +99,25 @@ test("a chat gets the exact sum of the day", async () => {
     await owner.post("/v1/data_table/add_row", { uid: table_uid, data: { amount } });
   await ended(await tryOut(filledIn("Daily Sum", { rows: { table_uid }, tell: { chat_id: "42" } })));
   assert.equal((await telegram.answer(token)).text, "Today’s sum: 1200.30");
+
+  const other = await makeTable("Amount");
+  await owner.post("/v1/data_table/add_row", { uid: other, data: { Amount: "3" } });
+  const run = await tryOut(filledIn("Daily Sum", { rows: { table_uid: other }, tell: { chat_id: "42" } }));
+  assert.equal((await ended(run)).status, "error");
+});
+
+test("a chat hears of all new entries of a feed, as they are written", async () => {
+  const titles = ["Tea_of_the *day*", "Closed on Friday"];
+  const entries = titles.map((title, at) => ({ id: `${at}`, title, url: `http://shop.example/a_b_${at}` }));
+  const feed = { version: "https://jsonfeed.org/version/1.1", title: "Shop", items: entries };
+  const site = createServer((_, answer) => answer.end(JSON.stringify(feed)));
+  await new Promise((done) => site.listen(0, "127.0.0.1", done));
+  const feeds = `http://127.0.0.1:${site.address().port}/`;
+  await ended(await tryOut(filledIn("Feed To Chat", { feed: { feeds }, tell: { chat_id: "42" } })));
+  site.close();
+  const { text, parse_mode } = await telegram.answer(token);
+  assert.equal(text, entries.map(({ title, url }) => `${title}\n${url}`).join("\n\n"));
+  assert.equal(parse_mode, undefined);
 });
 
 test("a web service is asked again until it gives a good answer, and not for ever", async () => {

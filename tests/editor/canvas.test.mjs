@@ -311,6 +311,7 @@ test("the examples open whole, and mark only what people have to make first", as
   const needed = {
     "Approval.json": ["May we order?"],
     "Daily Sum.json": ["Find the newest rows", "Tell the chat"],
+    "Feed To Chat.json": ["New entries", "Tell the chat"],
     "Form To Table.json": ["Fill in the form", "Is it all right?", "Keep the answers"],
     "Web Service.json": ["Ask the service"],
   };

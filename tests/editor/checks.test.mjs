@@ -30,6 +30,7 @@ const kinds = {
   reply: "send-weixin-kefu-message",
   telegram: "telegram-bot-trigger",
   clock: "crontab",
+  feed: "rss-trigger",
   message: "send-telegram-bot-msg",
   aibot: "send-wecom-aibot-msg",
   output: "workflow-output",
@@ -254,6 +255,22 @@ test("a memory that all callers of an API share is found", async () => {
     const { apps } = draw(drawing, settings);
     const problems = placeProblems({ apps })(apps.find(({ name }) => name === "agent"));
     assert.equal(problems.includes("canvas.shares_memory"), expected, drawing);
+  }
+});
+
+test("a node that takes one of several new entries is found", async () => {
+  const { singleEntries } = await vite.ssrLoadModule("/src/workflow/checks/singleEntries.ts");
+  const cases = [
+    ["{{feed.output.-1.0.Title}}", true],
+    ["Latest: {{feed.output.0.-1.Link}}", true],
+    ["{{feed.output.-1.#}} new ones", false],
+    ["{{feed.output.-1}}", false],
+    ["{{code.output.-1.0.Title}}", false],
+  ];
+  for (const [text, expected] of cases) {
+    const { apps } = draw("feed > code, code > message", { message: { msg_type: "text", text } });
+    const names = singleEntries({ apps }).map(({ name }) => name);
+    assert.deepEqual(names, expected ? ["message"] : [], text);
   }
 });
 

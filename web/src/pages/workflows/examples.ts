@@ -16,6 +16,7 @@ const files = {
   form_table: "Form To Table",
   bot_order: "Bot Order",
   daily_sum: "Daily Sum",
+  feed_chat: "Feed To Chat",
   service: "Web Service",
   each_item: "For Each Item",
   crontab: "Crontab",

@@ -35,6 +35,7 @@ import { deadEndsAfterFailures, meetingsInLoops } from "./flow";
 import { closedJoins, earlyMeetings } from "./joins";
 import { endsWithoutLoop } from "./loopEnds";
 import { overtakenWork, unaskedEnds } from "./loopExits";
+import { singleEntries } from "./singleEntries";
 import { thousandsProblem } from "./thousands";
 
 export type Problems = Map<string, string[]>;
@@ -193,6 +194,7 @@ export function placeProblems(workflow: Workflow): (node: Node) => string[] {
   const unseen = unseenAnswers(workflow);
   const toNobody = repliesToNobody(workflow);
   const shared = sharedMemories(workflow);
+  const single = singleEntries(workflow);
   return (node) => {
     const type = findType(node.template);
     if (!type) return customTypes.value ? [t("canvas.unknown_kind", { kind: node.template })] : [];
@@ -213,6 +215,8 @@ export function placeProblems(workflow: Workflow): (node: Node) => string[] {
     if (unseen.includes(node)) problems.push(t("canvas.answer_unseen"));
     if (toNobody.includes(node)) problems.push(t("canvas.replies_to_nobody", { node: live!.name }));
     if (shared.includes(node)) problems.push(t("canvas.shares_memory"));
+    if (single.includes(node))
+      problems.push(`${t("canvas.takes_one")} ${t("canvas.see_example", { example: t("examples.feed_chat") })}`);
     if (type.tool && !node.connections?.length) problems.push(t("field.no_tool", { node: typeTitle(type.tool) }));
     return problems;
   };
