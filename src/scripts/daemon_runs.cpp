@@ -44,6 +44,14 @@ state::LockHandle DaemonRuns::TryHold(std::int64_t workflow_id, const std::strin
     return locks_.TryLock(fmt::format("daemon#{}#{}#{}#{}", LocalIp(), workflow_id, node, worker));
 }
 
+void DaemonRuns::Delete(const std::string& execution_uid, const std::stop_token& stop) {
+    ThroughOutages(stop, [&] {
+        databases_.Main().Write([&](storage::Connection& connection) {
+            connection.Delete<DaemonRunLog>("where execution_uid=?", execution_uid);
+        });
+    });
+}
+
 void DaemonRuns::DeleteInterrupted(const std::string& execution_uid, const std::stop_token& stop) {
     ThroughOutages(stop, [&] {
         databases_.Main().Write([&](storage::Connection& connection) {

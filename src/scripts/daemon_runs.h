@@ -60,6 +60,8 @@ public:
     // One worker of a workflow's node runs at a time on this machine. Null while another execution has it.
     state::LockHandle TryHold(std::int64_t workflow_id, const std::string& node, int worker);
 
+    // Of an execution that has no row, whose deletion would take these with it.
+    void Delete(const std::string& execution_uid, const std::stop_token& stop);
     // A killed server has left rows that say "doing", and nobody knows how those runs ended.
     void DeleteInterrupted(const std::string& execution_uid, const std::stop_token& stop);
     void Add(DaemonRunLog& run, const std::stop_token& stop);

@@ -52,6 +52,7 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
     workflows.saver.Bind(schedules);
     workflows.saver.Bind(listeners);
     workflows.saver.Bind(daemons);
+    accounts.dataOwners.Add(daemons);
     accounts.credentials.Bind(services_.Make<CredentialChanges>(listeners));
     listeners.Add("kafka-trigger", std::make_unique<KafkaTopics>(accounts.credentials));
     listeners.Add("redis-trigger", std::make_unique<RedisLists>(accounts.credentials));

@@ -222,3 +222,27 @@ test("a run by hand keeps its script until it is stopped, also through restarts"
   await until(() => sleeping(70006).length === 0, "the script outlives its run");
   await until(() => status(uid) === "stop", "the run isn't stopped");
 });
+
+test("what scripts have printed goes with their runs, also when the workflow went before", async () => {
+  const rows = (more = "") => Number(query(server, `select count(*) from daemon_run_log ${more}`));
+  const begun = rows();
+  const ids = [];
+  for (const engine of ["standard", "fast"]) {
+    ids.push(await save(owner, "print('planted')", {}, { enabled: false, engine }));
+    await owner.post("/v1/workflow/run", { id: ids.at(-1) });
+  }
+  const { uid } = await owner.post("/v1/workflow/test", workflow("print('planted')"));
+  await until(() => rows() >= begun + 3, "the runs write nothing down");
+  await owner.post("/v1/workflow/delete", { ids });
+  // The runs go on.
+  for (const id of ids) await until(() => rows(`where workflow_id=${id}`), "the run ends with its workflow");
+
+  for (const { uid } of (await owner.post("/v1/execution/list", { limit: 50, offset: 0 })).list)
+    await owner.post("/v1/execution/stop", { uid });
+  await until(() => query(server, "select count(*) from open_run") === "0", "a run goes on");
+  assert.ok(rows(`where execution_uid='${uid}'`));
+  await server.end(); // and with it the run on "fast"
+  await server.start();
+  await owner.post("/v1/execution/delete_all", {});
+  await until(() => rows() === 0, "rows are left");
+});

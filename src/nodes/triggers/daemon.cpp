@@ -59,6 +59,7 @@ public:
                 }
             });
         for (std::jthread& worker : workers) worker.join();
+        if (Execution().IsFast()) runs_.Delete(Execution().Uid(), stop);
         return stop.stop_requested() || was_canceled_ ? Interrupted(std::string(scripts::kCanceled)) : Done();
     }
 

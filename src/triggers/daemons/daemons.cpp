@@ -132,12 +132,13 @@ void Daemons::Check(workflows::Change& change) {
 }
 
 void Daemons::Write(storage::Connection& connection, const workflows::Change& change) {
+    // It may have been a daemon earlier.
+    if (!change.after) connection.Delete<scripts::DaemonRunLog>("where workflow_id=?", change.Id());
     if (!IsDaemon(change.before) && !IsDaemon(change.after)) return;
     const auto before = LiveConfig(change.before, change.oldDocument);
     const auto after = LiveConfig(change.after, change.document);
     if (!before || !after || !after->HasScriptOf(*before))
         connection.Delete<Daemon>("where workflow_id=?", change.Id());
-    if (!change.after) connection.Delete<scripts::DaemonRunLog>("where workflow_id=?", change.Id());
     if (!after) return;
 
     const auto rows = connection.Select<Daemon>("where workflow_id=? order by id desc", change.Id());
@@ -155,6 +156,15 @@ void Daemons::Write(storage::Connection& connection, const workflows::Change& ch
 
 void Daemons::Follow(const workflows::Change& change) {
     if (IsDaemon(change.before) || IsDaemon(change.after)) Request();
+}
+
+// Runs go on when their workflow is deleted, and tests may have none.
+void Daemons::ForgetElsewhere(const std::string& /*project*/, std::span<const accounts::OldRun> runs) {
+    for (const accounts::OldRun& run : runs)
+        if (run.trigger == kDaemonNode)
+            databases_.Main().Write([&](storage::Connection& connection) {
+                connection.Delete<scripts::DaemonRunLog>("where execution_uid=?", run.uid);
+            });
 }
 
 void Daemons::Request() {

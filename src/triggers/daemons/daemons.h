@@ -4,8 +4,11 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <span>
+#include <string>
 #include <vector>
 
+#include "accounts/data_owners.h"
 #include "config/settings.h"
 #include "storage/database.h"
 #include "triggers/daemons/daemon.h"
@@ -15,7 +18,7 @@ namespace triggers {
 
 // Keeps the scripts of daemon workflows running while these are on: so many copies of each as its node wants, and each
 // anew after a failure. One that ends without a failure is done until the workflow is switched on again.
-class Daemons final : public workflows::Binding {
+class Daemons final : public workflows::Binding, public accounts::DataOwner {
 public:
     Daemons(storage::Databases& databases, scripts::Runner& runner, const config::CmdFlag& settings);
     ~Daemons() override;
@@ -26,6 +29,7 @@ public:
     void Check(workflows::Change& change) override;
     void Write(storage::Connection& connection, const workflows::Change& change) override;
     void Follow(const workflows::Change& change) override;
+    void ForgetElsewhere(const std::string& project, std::span<const accounts::OldRun> runs) override;
 
 private:
     class Copy;
