@@ -44,8 +44,9 @@ using Url = std::unique_ptr<CURLU, Free>;
 
 std::string Part(const Url& url, CURLUPart part, unsigned flags = 0) {
     char* text = nullptr;
-    if (curl_url_get(url.get(), part, &text, flags) != CURLUE_OK) return {};
-    return std::unique_ptr<char, Free>(text).get();
+    const CURLUcode failure = curl_url_get(url.get(), part, &text, flags);
+    const std::unique_ptr<char, Free> owner(text);  // a host that can't be converted leaves one, too
+    return failure == CURLUE_OK ? text : "";
 }
 
 [[noreturn]] void RefuseUrl(std::string message) { base::ThrowInvalid(std::move(message), base::Because("address")); }
