@@ -153,6 +153,21 @@ test("a press starts one run however often it arrives, and both runs lead to eac
   );
 });
 
+test("who runs a loop again hears that the nodes in it have done their work, also if the last pass failed", async () => {
+  const code = `function main_handler() { return "{{mail.output.#}}" ? "http://127.0.0.1:1/" : "${site.url}/mail"; }`;
+  const document = await save(
+    node("start", "async-api", api(""), "next"),
+    node("next", "script-task", { language: "javascript_vm", code, type: "cmd", timeout: 5 }, "mail"),
+    node("mail", "api-request", { method: "POST", url: "{{next.output.-1}}", timeout: 5 }, "next"),
+  );
+  const { worked } = await owner.post("/v1/execution/repetition", { uid: await started(document, "{}") });
+  const nodes = worked.map(({ instId, failed }) => [instId, failed]);
+  assert.deepEqual(nodes, [
+    ["next", false],
+    ["mail", false],
+  ]);
+});
+
 test("a duplicate names the run that had the data, also after that one was finished by its repetition", async () => {
   const document = await save(
     node("start", "async-api", api(""), "new"),

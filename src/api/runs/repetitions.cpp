@@ -1,5 +1,8 @@
 #include "api/runs/repetitions.h"
 
+#include <algorithm>
+#include <ranges>
+
 #include "api/frame/routes.h"
 #include "runs/history/archive.h"
 #include "runs/runs.h"
@@ -34,14 +37,21 @@ struct WorkedNode {
 };
 BOOST_DESCRIBE_STRUCT(WorkedNode, (), (instId, name, failed))
 
+// In front of a failed pass, others may have gone well.
+bool HasOnlyFailed(const workflows::AppRuntimeData& runtime, std::int64_t earlier) {
+    return runtime.status == Text(runs::Status::Error) && earlier == 0 &&
+           std::ranges::all_of(runtime.output | std::views::reverse | std::views::drop(1), &json::Value::is_null);
+}
+
 // The nodes that have done something besides computing, or have told somebody: all this happens once more.
 std::vector<WorkedNode> WorkedNodes(const workflows::NodeTypes& types, const runs::Snapshot& run) {
     std::vector<WorkedNode> worked;
-    for (const workflows::AppData& app : run.document.apps) {
+    for (std::size_t node = 0; node < run.document.apps.size(); ++node) {
+        const workflows::AppData& app = run.document.apps[node];
         const workflows::NodeType& type = types.Traits(app.template_);
         const bool acts = !type.starts && (!type.effect.empty() || !type.repliesTo.empty());
         if (!acts || app.isIgnore || !app.runtime || app.runtime->startAt.empty()) continue;
-        worked.push_back({app.instId, app.name, app.runtime->status == Text(runs::Status::Error)});
+        worked.push_back({app.instId, app.name, HasOnlyFailed(*app.runtime, run.earlier[node])});
     }
     return worked;
 }
