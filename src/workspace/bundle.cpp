@@ -85,7 +85,8 @@ void Bundle::Start() {
     jobs_.Make<base::PeriodicTask>(
         "sync snippets", 60s, [this](std::stop_token) { snippets.SyncCodeSnippet(); },
         base::PeriodicTask::FirstRun::AtOnce);
-    jobs_.Make<state::Duty>(*state_.locks, "ForgetDeleted", 30s, [this](std::stop_token) { ForgetDeleted(); });
+    jobs_.Make<state::Duty>(*state_.locks, "ForgetDeleted", 30s,
+                            [this](const std::stop_token& stop) { ForgetDeleted(stop); });
     jobs_.Make<state::Duty>(*state_.locks, "RemoveOldRunFiles", 1h, [this](std::stop_token) { runFiles.RemoveOld(); });
 }
 
@@ -94,8 +95,8 @@ void Bundle::Stop() {
     jobs_.Clear();
 }
 
-void Bundle::ForgetDeleted() {
-    ForgetLostRuns(databases_, data_);
+void Bundle::ForgetDeleted(const std::stop_token& stop) {
+    ForgetLostRuns(databases_, data_, stop);
     data_.Retry();
     approvals.WithdrawDeletedUsers();
     formTasks.WithdrawDeletedUsers();

@@ -88,7 +88,7 @@ public:
 
 private:
     // What was deleted while something else kept others from forgetting it.
-    void ForgetDeleted();
+    void ForgetDeleted(const std::stop_token& stop);
 
     storage::Databases& databases_;
     AbsentPeople& absentPeople_;

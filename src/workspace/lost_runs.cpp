@@ -2,6 +2,9 @@
 
 #include <re2/re2.h>
 
+#include <algorithm>
+#include <span>
+
 #include "accounts/data_owners.h"
 #include "accounts/messages/message.h"
 #include "accounts/projects/configs.h"
@@ -12,6 +15,7 @@ namespace {
 
 const std::string kMark = "lost_runs";
 const std::string kGone = "gone with notices";
+constexpr std::size_t kAtOnce = 100;  // in one transaction, for which others wait
 
 // The run that a notice of an earlier version is about. Its page stands in the text, but that of a vote, whose number
 // is in the title. Nothing for another notice, and "" once the vote has gone with its run.
@@ -29,9 +33,9 @@ std::optional<std::string> FindRunOf(storage::Connection& connection, const acco
     return RE2::PartialMatch(notice.content, kPage, &uid) ? std::optional(uid) : std::nullopt;
 }
 
-void NameRunsOfNotices(storage::Database& database) {
+void NameRunsOfNotices(storage::Database& database, const std::stop_token& stop) {
     const std::string unnamed = "where execution_uid='' and id>? order by id limit 500";
-    for (std::int64_t passed = 0;;) {
+    for (std::int64_t passed = 0; !stop.stop_requested();) {
         const auto notices = database.Read(
             [&](storage::Connection& connection) { return connection.Select<accounts::Message>(unnamed, passed); });
         if (notices.empty()) return;
@@ -45,28 +49,34 @@ void NameRunsOfNotices(storage::Database& database) {
     }
 }
 
-std::vector<std::string> FindLostRuns(storage::Connection& connection) {
+std::vector<std::string> FindLostRuns(storage::Connection& connection, const std::stop_token& stop) {
     auto uids = connection.List<std::string>(
         "select execution_uid from approval union select execution_uid from email_approval union "
         "select execution_uid from message where execution_uid<>''");
-    std::erase_if(uids, [&](const std::string& uid) { return runs::LocateRun(connection, {}, uid).has_value(); });
+    std::erase_if(uids, [&](const std::string& uid) {
+        return stop.stop_requested() || runs::LocateRun(connection, {}, uid).has_value();
+    });
     return uids;
 }
 
 }  // namespace
 
-void ForgetLostRuns(storage::Databases& databases, accounts::DataOwners& data) {
+void ForgetLostRuns(storage::Databases& databases, accounts::DataOwners& data, const std::stop_token& stop) {
     accounts::OnEach(databases, [&](storage::Database& database) {
         const auto is_done = [](storage::Connection& connection) {
             return accounts::Configs::GetMark(connection, kMark) == kGone;
         };
         if (database.Read(is_done)) return;
-        NameRunsOfNotices(database);
-        for (const std::string& uid : database.Read(FindLostRuns))
-            database.Write([&](storage::Connection& connection) {
-                const storage::Bound bound[] = {uid};
-                data.ForgetRuns(connection, bound);
-            });
+        NameRunsOfNotices(database, stop);
+        const auto lost =
+            database.Read([&](storage::Connection& connection) { return FindLostRuns(connection, stop); });
+        const std::vector<storage::Bound> uids(lost.begin(), lost.end());
+        for (std::span<const storage::Bound> left(uids); !left.empty() && !stop.stop_requested();) {
+            const auto some = left.first(std::min(left.size(), kAtOnce));
+            database.Write([&](storage::Connection& connection) { data.ForgetRuns(connection, some); });
+            left = left.subspan(some.size());
+        }
+        if (stop.stop_requested()) return;
         database.Write([](storage::Connection& connection) { accounts::Configs::SetMark(connection, kMark, kGone); });
     });
 }
