@@ -249,11 +249,12 @@ test("a retry mails only those who have no mail yet", async () => {
   assert.equal(await wayTaken(uid), "true");
 
   post.refuse = () => new Error("no such user");
-  const failed = await ask(await account(), { members: ["gil@example.com"] });
+  const failed = await ask(await account(), { members: ["gil@example.com", "hal@example.com"] });
   assert.equal((await end(failed)).status, "error");
   const { runtime } = await nodeOf(failed);
   assert.match(runtime.error, /refused the mail: 550 no such user/);
   assert.deepEqual([runtime.reason.code, runtime.reason.setting], ["mail_refused", "members"]);
+  assert.match(runtime.reason.detail, /^gil@example.com: 550 no such user/);
   assert.match(await open(`/v1/webhook/email_approval_info/${runtime.output[0].ApprovalId}`), /without a decision/);
   post.refuse = () => undefined;
 });

@@ -215,6 +215,8 @@ private:
             Error(fmt::format("{}, {}, {}, error:{}", mail.from, mail.to, mail.subject, error.what()));
             base::Reason reason = base::ReasonOf(error);
             reason.setting = reason.code == "mail_address" || reason.code == "mail_refused" ? "members" : "cred";
+            // Of many members, only one may have a wrong address.
+            if (reason.code == "mail_refused") reason.detail = mail.to + ": " + reason.detail;
             return Fail(error.what(), std::move(reason));
         }
         Info(fmt::format("{}, {}, {}, send success", mail.from, mail.to, mail.subject));
