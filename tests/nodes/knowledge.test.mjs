@@ -4,6 +4,7 @@ import { execFileSync } from "node:child_process";
 import { existsSync, mkdtempSync, readFileSync, rmSync, symlinkSync, truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
+import { setTimeout as pause } from "node:timers/promises";
 import { startModels } from "../support/models/peer.mjs";
 import { startService } from "../support/outside.mjs";
 import { startServer } from "../support/server.mjs";
@@ -163,6 +164,17 @@ test("a document that is replaced or deleted leaves nothing, unless another base
   await owner.post("/v1/rag/delete_knowledge", { ids: [id, twin.id] });
   assert.throws(files, "there is still a file");
   assert.equal(query(server, "select count(*) from upload_file where name='terms.txt'"), "0");
+});
+
+test("a base can be read again whose document another base had until it was deleted meanwhile", async () => {
+  const text = `${manual} Moved.`;
+  const old = await add("moved.txt", text);
+  models.busyUntil = Date.now() + 3000;
+  const adding = add("moved.txt", text, { chunkSize: 300 });
+  await pause(1000); // it has read the document
+  await owner.post("/v1/rag/delete_knowledge", { ids: [old.id] });
+  const { id } = await adding;
+  assert.deepEqual(await owner.post("/v1/rag/update_knowledge", { id, db: "builtin-vec-db" }), { id });
 });
 
 test("a document may have any name", async () => {

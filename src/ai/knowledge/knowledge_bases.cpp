@@ -204,6 +204,8 @@ void KnowledgeBases::IndexDocument(Knowledge& knowledge, const Document& documen
         }
     }
     FilesOf(knowledge.project, knowledge.collectionName).WriteDocument(document.storedName, document.content);
+    // It may have gone meanwhile with the last other base of this document.
+    uploads_.Add(knowledge.project, knowledge.user, document.name, document.content);
     store();
 }
 
