@@ -112,9 +112,8 @@ std::vector<std::string> ExamplesOf(const std::vector<base::Reading>& readings) 
 }  // namespace
 
 std::optional<ImportQuestion> AskForEncoding(std::string_view csv) {
-    if (base::EncodingOf(csv).starts_with("utf-")) return std::nullopt;
-    const auto readings = base::LikelyReadings(csv, base::OldEncodings::Windows);
-    if (readings.size() == 1) return std::nullopt;
+    const std::vector<base::Reading> readings = base::GuessesFor(csv);
+    if (readings.empty()) return std::nullopt;
     const std::vector<std::string> examples = ExamplesOf(readings);
     ImportQuestion question{.member = "encoding"};
     for (std::size_t at = 0; at < readings.size(); ++at)
