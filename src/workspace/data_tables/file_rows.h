@@ -19,7 +19,7 @@ public:
     explicit FileRows(const Sheet& sheet) : sheet_(sheet), heading_(HeadingRow(sheet)) {}
 
     std::size_t Columns() const { return columns_; }
-    std::string Name(std::size_t column) const { return base::Composed(base::Trim(sheet_.Cell(heading_, column))); }
+    const std::string& Name(std::size_t column) const { return names_[column]; }
     std::size_t FirstRow() const { return heading_ + 1; }
     std::size_t EndRow() const { return sheet_.Rows(); }
     std::size_t Line(std::size_t row) const { return sheet_.Line(row); }
@@ -40,8 +40,9 @@ public:
 
     // The first column of this name, in whatever letter case.
     std::optional<std::size_t> Find(std::string_view name) const {
+        const std::string composed = base::Composed(name);
         for (std::size_t column = 0; column < columns_; ++column)
-            if (base::SameIgnoringCase(Name(column), base::Composed(name))) return column;
+            if (base::SameIgnoringCase(Name(column), composed)) return column;
         return std::nullopt;
     }
 
@@ -64,10 +65,17 @@ private:
         for (std::size_t row = heading_; row < sheet_.Rows(); ++row) longest = std::max(longest, sheet_.Cells(row));
         return longest;
     }
+    std::vector<std::string> ReadNames() const {
+        std::vector<std::string> names;
+        for (std::size_t column = 0; column < columns_; ++column)
+            names.push_back(base::Composed(base::Trim(sheet_.Cell(heading_, column))));
+        return names;
+    }
 
     const Sheet& sheet_;
     const std::size_t heading_;
     const std::size_t columns_ = LongestRow();
+    const std::vector<std::string> names_ = ReadNames();
 };
 
 }  // namespace workspace
