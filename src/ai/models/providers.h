@@ -22,7 +22,7 @@ struct Provider {
     std::string fastModel;              // empty: the default one
     std::string visionModel;            // the same
     std::vector<std::string> textOnly;  // the models that are known to take no images
-    std::string embeddingModel;         // for knowledge bases; empty: it has none
+    std::string embeddingModel;         // for knowledge bases, asked as OpenAI's whatever the protocol; empty: none
     int embeddingBatch = 64;            // how many texts that takes at once
 
     // What its requests hold beyond the protocol's own members.
