@@ -129,6 +129,14 @@ test("a failed run is told once on each channel, whatever its error holds", asyn
   assert.deepEqual(alertsOn(tried), []);
 });
 
+test("an alert names the value that was empty, as the run's page does", async () => {
+  await store(owner, peer.options);
+  const condition = { type: "Number", value1: "{{start.output.0.Body.amount}}", operation: "gt", value2: "1" };
+  const uid = await runNode(owner, "IF", { relation: "and", condition_list: [condition] });
+  await until(() => alertsOn(uid).length === everywhere.length, "nobody hears of the failure");
+  for (const { text } of alertsOn(uid)) assert.match(text, /“start › amount” was empty/);
+});
+
 test("a call that is cut off after its time limit is told like a failure, and gets the answer that was set", async () => {
   await store(owner, peer.options);
   const call = async (name, ...apps) => {

@@ -49,8 +49,11 @@ std::string AlertWords::Advice(const FailedRun& run, const std::string& language
     const base::Reason& reason = run.reason;
     if (reason.code.empty() || reason.code == "other" || reason.code == "raised")
         return reason.detail.empty() ? run.message : reason.detail;
-    std::string advice(texts_.Text(language, "mend." + reason.code));
-    boost::replace_all(advice, "{setting}", TitleOf(types_.Find(run.nodeType), reason.setting, language));
+    const auto empty = reason.values.find("empty");
+    const bool is_empty = empty != reason.values.end();
+    std::string advice(texts_.Text(language, is_empty ? "mend.empty" : "mend." + reason.code));
+    boost::replace_all(advice, "{setting}",
+                       is_empty ? empty->second : TitleOf(types_.Find(run.nodeType), reason.setting, language));
     for (const auto& [name, value] : reason.values) boost::replace_all(advice, "{" + name + "}", value);
     return reason.detail.empty() ? advice : fmt::format("{}\n{}", advice, reason.detail);
 }

@@ -82,6 +82,8 @@ void ConditionNode::Refuse(const engine::WrongValue& wrong) const {
     std::string message(texts_.Text(language, is_empty ? "mend.empty" : fmt::format("mend.{}", reason.code)));
     boost::replace_first(message, "{setting}", name);
     boost::replace_first(message, "{value}", wrong.text.substr(0, 1000));
+    // Nothing stands in the quotes around an empty value, so advice needs its name.
+    if (is_empty) reason = std::move(reason).With("empty", name);
     base::ThrowInvalid(is_empty ? message : fmt::format("{}: {}", name, message),
                        std::move(reason).At(kList).With("value", wrong.text));
 }
