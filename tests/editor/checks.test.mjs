@@ -110,13 +110,14 @@ test("parallel branches that meet without a join are found where values of sever
 test("parallel branches that meet in a loop are found, unless they are joined", async () => {
   const { meetingsInLoops } = await vite.ssrLoadModule("/src/workflow/checks/flow.ts");
   const cases = [
-    ["begin > next, next > check, check ? fork : end, fork > a b, a > next, b > next", { fork: "next" }],
-    ["begin > next, next > check, check ? fork : end, fork > a b, a > c, b > c, c > next", { fork: "c" }],
+    ["begin > next, next > check, check ? fork : end, fork > a b, a > next, b > next", { fork: "next, multiplied" }],
+    ["begin > next, next > check, check ? fork : end, fork > a b, a > c, b > c, c > next", { fork: "c, multiplied" }],
+    ["begin > next, next > check, check ? fork : end, fork > a b, a > c, b > c, c > join, join > next", { fork: "c" }],
     ["begin > fork, fork > a b, a > next, b > next, next > check, check ? next : end", { fork: "next" }],
     ["begin > next, next > check, check ? fork : end, fork > a b, a > join, b > join, join > next", {}],
     [
       "begin > next, next > check, check ? fork : end, fork > a b, a > join, b > join, join > next",
-      { fork: "join" },
+      { fork: "join, multiplied" },
       "any",
     ],
     // They are one branch by then.
@@ -124,7 +125,8 @@ test("parallel branches that meet in a loop are found, unless they are joined", 
     ["begin > fork, fork > a b, a > c, b > c, c > next, next > check, check ? next : end", {}],
   ];
   for (const [drawing, expected, relation = "all"] of cases) {
-    const found = [...meetingsInLoops(draw(drawing, { join: { relation } }))].map(([id, node]) => [id, node.name]);
+    const meetings = [...meetingsInLoops(draw(drawing, { join: { relation } }))];
+    const found = meetings.map(([id, { node, multiplies }]) => [id, node.name + (multiplies ? ", multiplied" : "")]);
     assert.deepEqual(Object.fromEntries(found), expected, drawing);
   }
 });
@@ -281,7 +283,7 @@ test("the check keeps up with nodes that all lead to each other, and says where 
     const { apps } = draw(ids.map((id) => `${id} > ${ids.join(" ")}`).join(", "));
     return apps.map(quickly(`${count} nodes`, () => placeProblems({ apps })));
   };
-  assert.ok(check(60).every((problems) => problems.includes("canvas.meets_in_loop")));
+  assert.ok(check(60).every((problems) => problems.includes("canvas.multiplies_loop")));
   assert.deepEqual(
     check(300).map((problems) => problems.includes("canvas.too_intricate")),
     [true, ...Array(299).fill(false)],

@@ -9,16 +9,24 @@ import { findMeetings } from "./joins";
 
 const stopsRun = (node: Node) => !["catch", "ignore"].includes(node.errorHandler?.operation);
 
+export interface MeetingInLoop {
+  node: Node;
+  // Each branch comes back to where they began, and there becomes several again.
+  multiplies: boolean;
+}
+
 // By the id of a node with parallel branches, the node in a loop where these meet and which doesn't wait for all.
-export function meetingsInLoops(workflow: Workflow): Map<string, Node> {
+export function meetingsInLoops(workflow: Workflow): Map<string, MeetingInLoop> {
   const graph = new Graph(workflow);
-  const meetings = new Map<string, Node>();
+  const meetings = new Map<string, MeetingInLoop>();
   if (graph.inLoops.size === 0) return meetings;
   const waits = ({ template, parameters }: Node) => joinsBranches(template) && parameters.relation === "all";
   for (const { instId } of workflow.apps.filter(runsAllBranches))
     findMeetings(instId, graph, (id) => {
       const node = graph.nodes.get(id)!;
-      if (graph.inLoops.has(id) && !waits(node) && !meetings.has(instId)) meetings.set(instId, node);
+      if (!graph.inLoops.has(id) || waits(node) || meetings.has(instId)) return;
+      const behind = reach([id], graph.after, (each) => !waits(graph.nodes.get(each)!));
+      meetings.set(instId, { node, multiplies: behind.has(instId) });
     });
   return meetings;
 }

@@ -161,8 +161,9 @@ function findFlowProblems(workflow: Workflow): (node: Node) => string[] {
   return ({ instId }) => {
     const closed = joins.get(instId);
     const end = ends.get(instId);
+    const meeting = overtaken.has(instId) ? undefined : inLoops.get(instId);
     const found: [string, Node | undefined][] = [
-      ["canvas.meets_in_loop", overtaken.has(instId) ? undefined : inLoops.get(instId)],
+      [meeting?.multiplies ? "canvas.multiplies_loop" : "canvas.meets_in_loop", meeting?.node],
       [end?.isDuplicate ? "canvas.duplicate_ends_loop" : "canvas.ends_loop", end?.next],
       ["canvas.meets_early", early.get(instId)],
       [closed?.isMixed ? "canvas.joins_one_way_of_many" : "canvas.joins_one_way", closed?.decision],
