@@ -45,18 +45,18 @@ bool RunFiles::IsNeeded(const std::string& project, const std::string& uid) cons
 void RunFiles::RemoveOld() const {
     static const RE2 name(R"(\.run-(\d+))");
     const base::Time oldest = base::Now() - kMaxAge;
-    for (const auto& project : spaces_.List("").value_or(std::vector<base::Folder::Entry>())) {
-        if (!project.isFolder) continue;
+    // Another database may have been set up by mistake: what it doesn't know isn't its own.
+    for (const std::string& project : databases_.Main().Read(
+             [](storage::Connection& connection) { return connection.List<std::string>("select uuid from project"); }))
         try {
-            const base::Folder space = spaces_.Inner(project.name);
+            const base::Folder space = spaces_.Inner(project);
             for (const auto& entry : space.List("").value_or(std::vector<base::Folder::Entry>()))
                 if (std::string uid;
-                    entry.changedAt < oldest && RE2::FullMatch(entry.name, name, &uid) && !IsNeeded(project.name, uid))
+                    entry.changedAt < oldest && RE2::FullMatch(entry.name, name, &uid) && !IsNeeded(project, uid))
                     space.RemoveAll(entry.name);
         } catch (const base::Error& error) {
-            base::log::Error("the old files of runs in project {} can't be removed: {}", project.name, error.what());
+            base::log::Error("the old files of runs in project {} can't be removed: {}", project, error.what());
         }
-    }
 }
 
 }  // namespace workspace

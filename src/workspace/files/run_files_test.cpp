@@ -4,6 +4,8 @@
 
 #include <set>
 
+#include "accounts/projects/project.h"
+#include "accounts/schema.h"
 #include "runs/records/open_run.h"
 #include "runs/records/sub_execution.h"
 #include "runs/schema.h"
@@ -17,8 +19,10 @@ namespace fs = std::filesystem;
 TEST(RunFiles, WhatACrashHasLeftVanishesAfterADay) {
     const storage::TestDatabase home;
     storage::Databases databases(home.Open());
-    databases.Main().Prepare(runs::Tables());
+    for (const auto& tables : {accounts::Tables(), runs::Tables()}) databases.Main().Prepare(tables);
     databases.Main().Write([](storage::Connection& connection) {
+        accounts::Project project{.uuid = "p"};
+        connection.Insert(project);
         runs::OpenRun waiting{.uid = "3", .project = "p"};
         connection.Insert(waiting);
         runs::SubExecution called{.pUid = "3", .cUid = "4"};  // it has got a chart from there
@@ -35,10 +39,12 @@ TEST(RunFiles, WhatACrashHasLeftVanishesAfterADay) {
     make(".run-4", 11);
     make(".run-mine", 11);
     make("reports", 11);
+    make("../of-another-database/.run-1", 2);
     RunFiles(databases, home.Folder()).RemoveOld();
     std::set<std::string> left;
     for (const auto& entry : fs::directory_iterator(space)) left.insert(entry.path().filename());
     EXPECT_EQ(left, (std::set<std::string>{".run-2", ".run-3", ".run-4", ".run-mine", "reports"}));
+    EXPECT_TRUE(fs::exists(space / "../of-another-database/.run-1"));
 }
 
 }  // namespace
