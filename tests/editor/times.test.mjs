@@ -4,7 +4,7 @@ import { utimes } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
 import { administrator } from "../api/people.mjs";
-import { expectVisible, withEditor } from "./browser.mjs";
+import { expectGone, expectVisible, withEditor } from "./browser.mjs";
 import { load } from "./modules.mjs";
 
 let server;
@@ -53,6 +53,26 @@ test("a file, a task and a moment in a table are shown by the reader's clock, an
   await expectVisible(page.getByRole("gridcell", { name: "Mar 1, 2026, 10:30 PM" }));
   const [{ seen, due }] = (await owner.post("/v1/data_table/rows", { uid: table.uid, limit: 1 })).rows;
   assert.deepEqual([seen, due], ["2026-03-02T07:00:00+05:30", "2026-03-02T08:00:00Z"]);
+});
+
+test("a filter finds the times that people see on a day", async () => {
+  const { uid } = await owner.post("/v1/data_table/create", {
+    name: "Calls",
+    columns: [{ name: "at", type: "datetime" }],
+  });
+  for (const at of ["2026-03-29T02:30:00+01:00", "2026-03-28 23:45", "2026-03-29 00:15"])
+    await owner.post("/v1/data_table/add_row", { uid, data: { at } });
+  const cells = page.getByRole("gridcell", { name: /^Mar/ });
+  const filter = (operator, value) =>
+    page.goto(
+      `/#/data_table_list/${uid}?where=${encodeURIComponent(JSON.stringify([{ column: "at", operator, value }]))}`,
+    );
+  await filter("equals", "2026-03-28");
+  await expectVisible(cells.filter({ hasText: "11:45 PM" }));
+  assert.deepEqual(await cells.allInnerTexts(), ["Mar 28, 2026, 11:45 PM", "Mar 28, 2026, 10:30 PM"]);
+  await filter("gt", "2026-03-28");
+  await expectGone(cells.filter({ hasText: "11:45 PM" }));
+  assert.deepEqual(await cells.allInnerTexts(), ["Mar 29, 2026, 12:15 AM"]);
 });
 
 test("a time without a zone stays as it is, also in a night when the clock changes", async () => {

@@ -231,6 +231,12 @@ TEST_P(DataTablesTest, ConditionsFollowTheColumnsType) {
         {R"("born","operator":"lt","value":"2020-01-01")", ""},
         {R"("born","operator":"lte","value":"2020-01-01")", "1"},
         {R"("born","operator":"equals","value":"2020-01-01 00:00")", ""},
+        // As people ten hours behind UTC see them.
+        {R"("born","operator":"gt","value":"2020-12-31 21:59:59-10:00","asShown":true)", "2"},
+        {R"("born","operator":"lt","value":"2020-12-31 22:00:00-10:00","asShown":true)", "1"},
+        {R"("born","operator":"between","value":"2020-01-01 09:00-10:00","value2":"2020-01-01 11:00-10:00","asShown":true)",
+         "1"},
+        {R"("born","operator":"not_equals","value":"never","asShown":true)", "2 1"},
         {R"("age","operator":"contains","value":"5")", "4 3 2 1"},
         {R"("here","operator":"equals","value":"1")", "4 3 2 1"},
         {R"("nobody","operator":"equals","value":"1")", "4 3 2 1"},

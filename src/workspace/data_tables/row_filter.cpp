@@ -55,6 +55,12 @@ bool TakesValue(std::string_view word) { return word == "between" || word == "co
 // Whether a time that ToCell takes names a day and no time on it.
 bool IsDay(std::string_view text) { return text.find(':') == text.npos && !engine::ToNumber(base::Trim(text)); }
 
+// "2026-03-02 00:00:00" for "2026-03-02T00:00:00-03:00".
+std::string ClockOf(std::string_view time) {
+    constexpr std::size_t kSeconds = std::string_view("2026-03-02T00:00:00").size();
+    return UtcSeconds(std::string(time.substr(0, kSeconds)) + 'Z');
+}
+
 // The first or the last second of the day that `utc` begins.
 std::string SecondOfDay(std::string utc, bool last) {
     constexpr std::string_view kLast = "23:59:59";
@@ -84,32 +90,40 @@ std::string Condition(const Operand& operand, const RowFilter& filter, const Row
     }
     // No cell equals a value that its column can't have, nor one that is missing, and none is greater or smaller.
     const bool is_time = operand.column.type == "datetime";
+    const bool as_shown = is_time && filter.asShown;
+    const std::string bound = as_shown ? fmt::format("case when {} like '%Z' then ? else ? end", column) : "?";
+    const std::size_t others = selection.values.size();
     // `to_end`: of a day without a time, the comparison includes the whole of it.
     const auto bind = [&](std::string_view value, bool to_end) -> const storage::Bound& {
         std::string& made = selection.made.emplace_back();
+        storage::Bound cell;
+        storage::Bound by_clock;
         try {
-            storage::Bound cell = ToCell(operand.column, value, made);
-            if (const auto* time = std::get_if<std::string_view>(&cell); time && is_time)
+            cell = ToCell(operand.column, value, made);
+            if (const auto* time = std::get_if<std::string_view>(&cell); time && is_time) {
+                if (as_shown) by_clock = std::string_view(selection.made.emplace_back(ClockOf(*time)));
                 cell = std::string_view(made = SecondOfDay(UtcSeconds(*time), to_end && IsDay(value)));
-            return selection.values.emplace_back(cell);
+            }
         } catch (const base::Failure&) {
-            return selection.values.emplace_back();
+            // Then it equals nothing.
         }
+        if (as_shown) selection.values.push_back(by_clock);
+        return selection.values.emplace_back(cell);
     };
     const std::string cell = is_time ? table.UtcOf(column) : column;
     const bool is_equality = word == "equals" || word == "not_equals";
     const bool is_missing = std::holds_alternative<std::monostate>(bind(filter.value, word == "gt" || word == "lte"));
     if (word == "not_equals" && is_missing) {
-        selection.values.pop_back();
+        selection.values.resize(others);
         return column + " is not null";
     }
     std::string condition;
     const bool is_day = is_time && is_equality && IsDay(filter.value);
     if (word == "between" || is_day) {
         bind(is_day ? filter.value : filter.value2, true);
-        condition = cell + (word == "not_equals" ? " not between ? and ?" : " between ? and ?");
+        condition = fmt::format("{}{} between {} and {}", cell, word == "not_equals" ? " not" : "", bound, bound);
     } else {
-        condition = fmt::format("{}{}?", cell, FindComparison(word)->sql);
+        condition = fmt::format("{}{}{}", cell, FindComparison(word)->sql, bound);
     }
     return !is_equality && operand.column.type == "number" ? condition + " and " + table.HoldsNumber(column)
                                                            : condition;
@@ -131,7 +145,9 @@ std::vector<RowFilter> ReadRowFilters(const json::Value& list) {
             const json::Value* value = item.get_object().if_contains(key);
             return value ? TextOf(*value) : std::string();
         };
-        filters.push_back({text("column"), text("operator"), text("value"), text("value2")});
+        const json::Value* const as_shown = item.get_object().if_contains("asShown");
+        filters.push_back({text("column"), text("operator"), text("value"), text("value2"),
+                           as_shown && as_shown->is_bool() && as_shown->get_bool()});
     }
     return filters;
 }

@@ -17,6 +17,9 @@ struct RowFilter {
     std::string operator_;
     std::string value;
     std::string value2;  // the upper end of "between"
+    // Whether times are compared as somebody sees them whose clock the value names, as in "2026-03-02 00:00:00-03:00":
+    // a moment by that clock, and one without an offset as it stands.
+    bool asShown = false;
 
     bool operator==(const RowFilter&) const = default;
 };

@@ -1,7 +1,6 @@
 import { isRecord, parseJson } from "../api/json";
-import { allColumns, timeColumns, type Column, type Condition } from "../api/workspace/dataTables";
+import { allColumns, type Column, type Condition } from "../api/workspace/dataTables";
 import { numberProblem, readNumber } from "../forms/readNumber";
-import { momentOf } from "../state/formats";
 
 // The comparisons that the server knows, by the type of the column.
 const ordered = ["equals", "not_equals", "gt", "gte", "lt", "lte", "between", "is_null", "is_not_null"];
@@ -50,17 +49,22 @@ const isComplete = (condition: Condition): boolean =>
   Boolean(condition.column && condition.operator) &&
   operandsOf(condition.operator).every((operand) => condition[operand].trim());
 
-// The server compares with moments. Those of its own columns are meant in the time of this browser; in people's columns
-// a time has no zone.
+// "2026-03-02 00:00:00-03:00", by the clock of this browser.
+function momentHere(day: string, time: string): string {
+  const ahead = -new Date(`${day}T${time}`).getTimezoneOffset();
+  const parts = [Math.floor(Math.abs(ahead) / 60), Math.abs(ahead) % 60].map((part) => String(part).padStart(2, "0"));
+  return `${day} ${time}${ahead < 0 ? "-" : "+"}${parts.join(":")}`;
+}
+
+// The days that are compared are those which people see in the cells.
 function withMoments(condition: Condition): Condition {
-  const isOwn = timeColumns.some(({ name }) => name === condition.column);
-  const moment = (day: string, time: string) => (isOwn && day ? momentOf(day, time) : `${day} ${time}`);
-  const begin = (day: string) => moment(day, "00:00:00");
-  const end = (day: string) => moment(day, "23:59:59");
+  const begin = (day: string) => momentHere(day, "00:00:00");
+  const end = (day: string) => momentHere(day, "23:59:59");
   const { operator, value, value2 } = condition;
-  if (operator === "equals") return { ...condition, operator: "between", value: begin(value), value2: end(value) };
-  if (operator === "between") return { ...condition, value: begin(value), value2: end(value2) };
-  return { ...condition, value: operator === "gt" || operator === "lte" ? end(value) : begin(value) };
+  const shown = { ...condition, asShown: true };
+  if (operator === "equals") return { ...shown, operator: "between", value: begin(value), value2: end(value) };
+  if (operator === "between") return { ...shown, value: begin(value), value2: end(value2) };
+  return { ...shown, value: operator === "gt" || operator === "lte" ? end(value) : begin(value) };
 }
 
 // In words: a condition can't be applied, since it compares with no number.

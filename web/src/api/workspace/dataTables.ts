@@ -41,6 +41,8 @@ export interface Condition {
   operator: string;
   value: string;
   value2: string;
+  // Times are compared as people see them whose offset the values name.
+  asShown?: boolean;
 }
 
 const ask = <Result>(route: string, body: object, project?: string) =>
