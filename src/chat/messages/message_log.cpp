@@ -147,11 +147,12 @@ void MessageLog::Forget(storage::Connection& connection, std::span<const storage
 }
 
 void MessageLog::ForgetPeople(storage::Connection& connection, std::span<const std::string> people) const {
-    // The latest first: whoever writes each day may have a million forgotten ones.
-    constexpr std::string_view kHasRun =
-        "select 1 from telegram_msg where user_id=? and execution_uid>'' order by day desc limit 1";
+    // The latest first, since whoever writes each day may have a million forgotten ones. On MySQL his next message
+    // would have to wait then.
+    const std::string has_run = fmt::format("select 1 from telegram_msg where user_id=? and execution_uid>'' {}limit 1",
+                                            connection.IsSqlite() ? "order by day desc " : "");
     for (const std::string& person : people)
-        if (!connection.Value<std::int64_t>(kHasRun, person))
+        if (!connection.Value<std::int64_t>(has_run, person))
             connection.Execute("update telegram_msg set user_id=? where user_id=?", DigestOf(person), person);
 }
 
