@@ -189,7 +189,7 @@ test("what a workflow hasn't taken isn't answered as if it had", async () => {
     ["off", {}, { enabled: false }, "requestError.workflowNotEnabled", 503, 200],
     ["gone", {}, {}, "requestError.notExist", 404, 404],
     ["closed", token, {}, "requestError.invalidParams", 400, 200],
-    ["unread", {}, {}, "internalError", 400, 200],
+    ["unread", {}, {}, "internalError", 500, 200],
   ])
     for (const [at, template] of ["async-api", "sync-api"].entries()) {
       const document = api({ function: `${name}-${template}`, ...settings }, undefined, {

@@ -26,10 +26,12 @@ constexpr std::string_view kNotEnabled = "requestError.workflowNotEnabled";
 
 constexpr int kTryAgain = 503;  // nothing has begun, and later it may
 
-// For whoever only delivers something: many senders take status 200 for a delivery, whatever the answer says.
+// For whoever only delivers something: many senders take status 200 for a delivery, whatever the answer says, and give
+// up at one below 500.
 int StatusOf(const base::Error& refusal) {
     if (refusal.Code() == kNotEnabled) return kTryAgain;
-    return refusal.Code() == kNotExist ? 404 : 400;
+    if (refusal.Code() == kNotExist) return 404;
+    return refusal.Code() == base::codes::kInternal ? 500 : 400;
 }
 
 // The path as it came, unless it is written in the usual way.
