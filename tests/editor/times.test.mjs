@@ -75,6 +75,21 @@ test("a filter finds the times that people see on a day", async () => {
   assert.deepEqual(await cells.allInnerTexts(), ["Mar 29, 2026, 12:15 AM"]);
 });
 
+test("a copied moment is the same one in its new cell", async () => {
+  const columns = ["begin", "end"].map((name) => ({ name, type: "datetime" }));
+  const { uid } = await owner.post("/v1/data_table/create", { name: "Shifts", columns });
+  await owner.post("/v1/data_table/add_row", { uid, data: { begin: "2026-03-02T08:00:00+05:30" } });
+  await page.goto(`/#/data_table_list/${uid}`);
+  const cells = page.getByRole("gridcell", { name: "Mar 1, 2026, 11:30 PM" });
+  await cells.click();
+  await page.keyboard.press("Control+C");
+  await page.keyboard.press("ArrowRight");
+  await page.keyboard.press("Control+V");
+  await expectVisible(cells.nth(1));
+  const [{ begin, end }] = (await owner.post("/v1/data_table/rows", { uid, limit: 1 })).rows;
+  assert.equal(end, begin);
+});
+
 test("a time without a zone stays as it is, also in a night when the clock changes", async () => {
   const { formatDate, formatTime } = await load("state/formats");
   const { showCell, typedCell, readCell } = await load("dataTables/cells");

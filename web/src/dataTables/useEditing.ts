@@ -25,6 +25,9 @@ const steps: Record<string, Step> = {
   End: { columns: Infinity },
 };
 
+// The kind of data by which a copied time keeps its zone on the way to another cell.
+const storedTime = "application/x-stored-time";
+
 // What keys, pointer and clipboard do to the cells of a grid, as in a spreadsheet.
 export function useEditing(options: Options, body: Ref<HTMLElement | null>, pick: (row: number) => void) {
   const { items } = options.rows.list;
@@ -165,12 +168,14 @@ export function useEditing(options: Options, body: Ref<HTMLElement | null>, pick
     const text =
       type === "datetime" ? typedCell(type, row.cells[name]).replace("T", " ") : showCell(type, row.cells[name]);
     event.clipboardData?.setData("text/plain", text);
+    if (type === "datetime") event.clipboardData?.setData(storedTime, row.cells[name] ?? "");
     event.preventDefault();
   }
 
   function paste(event: ClipboardEvent) {
     if (!holdsFocus() || options.readOnly) return;
-    const cells = pastedCells(event.clipboardData);
+    const time = here()[1].type === "datetime" && event.clipboardData?.getData(storedTime);
+    const cells = time ? [[time]] : pastedCells(event.clipboardData);
     if (cells.length === 1 && cells[0].length === 1) void write(cells[0][0]);
     else void writeAll(cells);
     event.preventDefault();
