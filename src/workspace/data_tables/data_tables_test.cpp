@@ -530,6 +530,8 @@ TEST_P(DataTablesTest, PeoplesNumbersAndDatesAreReadAsTheirFileTells) {
         {"31/2/2026", "31/2/2026"},
         {"NO|NO", "NO|NO"},  // customers in Norway
         {"NO|YES", "0|1"},
+        {"1E5|2E7", "1E5|2E7"},  // codes
+        {"1E+05|1.5e3", "100000|1500"},
     };
     const Notation notation{.decimal = ",", .dates = "day"};
     for (const auto& [cells, shown, unclear] : kCases) {

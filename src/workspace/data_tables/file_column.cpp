@@ -27,9 +27,15 @@ bool BeginsWithZero(std::string_view text) {
     return text.size() > 1 && text[0] == '0' && text.find_first_not_of("0123456789") == text.npos;
 }
 
-// Postal codes, phone numbers and long ids look like numbers, and would lose digits as such.
+// Programs put a sign or a point into a number with an exponent.
+bool IsCodeWithE(std::string_view text) {
+    static const RE2 pattern(R"(\d+[Ee]\d+)");
+    return text.find_first_of("Ee") != text.npos && RE2::FullMatch(text, pattern);
+}
+
+// Postal codes, phone numbers, long ids and "1E5" look like numbers, and would lose digits as such.
 bool IsPlainNumber(std::string_view text) {
-    if (!engine::ToNumber(text) || text.starts_with('+')) return false;
+    if (!engine::ToNumber(text) || text.starts_with('+') || IsCodeWithE(text)) return false;
     if (text.starts_with('-')) text.remove_prefix(1);
     if (text.find_first_not_of("0123456789") != text.npos) return true;
     return text.size() <= kExactDigits && !BeginsWithZero(text);
