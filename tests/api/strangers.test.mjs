@@ -132,7 +132,7 @@ test("unfinished uploads keep nobody out", async () => {
 
 test("an address that doesn't exist is refused before its body", async () => {
   const upload = await unfinishedUpload(`${await publishApi("near")}x`, zeros(megabyte));
-  await eventually(() => upload.status === 200);
+  await eventually(() => upload.status === 404);
   upload.socket.destroy();
 });
 
