@@ -249,7 +249,7 @@ test("a retry mails only those who have no mail yet", async () => {
   assert.equal(await wayTaken(uid), "true");
 
   post.refuse = () => new Error("no such user");
-  const failed = await ask(await account(), { members: ["gil@example.com", "hal@example.com"] });
+  const failed = await ask(await account(), { members: ["gil@example.com", "una@example.com"] });
   assert.equal((await end(failed)).status, "error");
   const { runtime } = await nodeOf(failed);
   assert.match(runtime.error, /refused the mail: 550 no such user/);
