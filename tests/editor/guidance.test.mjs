@@ -423,7 +423,7 @@ test("where a run takes another way than the drawing suggests, the node says so"
         decision("Enough?", [1, 1], "Mail", "Split"),
       ],
       [step("Mail", [1, 2])],
-      { Split: "Its branches meet at “Meet”, which is part of a loop" },
+      { Split: "Its branches meet at “Meet”, and from there each of them repeats the loop" },
     ],
     [
       [start("Split"), branches("Split", [1, 0], "Stock", "Price")],
