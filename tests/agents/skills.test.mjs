@@ -82,7 +82,7 @@ test("the server accepts every example of the built-in skills", async () => {
   }
   const folder = join(server.folder, "skills/workflow/examples");
   const files = await readdir(folder);
-  assert.equal(files.length, 21);
+  assert.equal(files.length, 22);
   for (const file of files) {
     const example = JSON.parse(await read(join("workflow/examples", file)));
     // An agent makes the form first.
