@@ -322,7 +322,7 @@ test("a failure stands beside its field until that is changed", async (context) 
 
 test("a failure in the middle of a loop is told, although the run went on", async (context) => {
   const again = { type: "Number", value1: "{{n1.output.#}}", operation: "lt", value2: "3" };
-  const code = `function main_handler() { if ("{{n1.output.#}}" === "1") throw new Error("No address"); return "sent"; }`;
+  const code = `function main_handler() { if ("{{n1.output.#}}" === "2") throw new Error("No address"); return "sent"; }`;
   const page = await open(context, [
     byHand,
     { ...script("javascript_vm", code), name: "Write", errorHandler: { operation: "ignore" } },
@@ -331,8 +331,12 @@ test("a failure in the middle of a loop is told, although the run went on", asyn
   await runTest(page);
   const failure = panel(page).getByRole("alert").filter({ hasText: "“Write” failed, and the run went on" });
   await expectVisible(failure.getByText("No address"));
+  await expectVisible(failure.getByText("Pass 2", { exact: true }));
   await press(failure, "Show this node");
   await expectVisible(output(page).getByText("sent"));
+  await expectVisible(panel(page).locator(".status, .state").getByText("Done"));
+  await press(panel(page), "Earlier pass");
+  await expectVisible(panel(page).locator(".state").getByText("Failed"));
   await expectVisible(failure.getByText("No address"));
 });
 

@@ -179,7 +179,7 @@ const std::vector<std::string>& RecordKeys() {
     static const std::vector<std::string> keys = [] {
         const auto& all = json::KeysOf<workflows::AppRuntimeData>();
         std::vector<std::string> visible(all.begin(), all.end());
-        std::erase_if(visible, [](std::string_view name) { return name == "reason" || name == "earlierError"; });
+        for (const std::string_view name : workflows::AppRuntimeData::kJsonOptional) std::erase(visible, name);
         return visible;
     }();
     return keys;

@@ -55,7 +55,11 @@ bool Fits(const json::Value& output, std::size_t& left) {
     return true;
 }
 
-// A node shows its latest pass, the outputs of as many as fit, and when the first one began.
+// The latest ones.
+constexpr std::size_t kMaxFailedPasses = 100;
+
+// A node shows its latest pass, the outputs of as many as fit, which of these have failed, and when the first one
+// began.
 workflows::AppRuntimeData RuntimeOfNode(const Passes& passes, const std::vector<int>& numbers, std::size_t left) {
     workflows::AppRuntimeData runtime;
     const std::vector<int> newest_first(numbers.rbegin(), numbers.rend());
@@ -64,10 +68,13 @@ workflows::AppRuntimeData RuntimeOfNode(const Passes& passes, const std::vector<
         else if (runtime.error.empty() && runtime.earlierError.empty()) runtime.earlierError = instance.error;
         const json::Value& output = OutputOf(instance);
         if (!Fits(output, left)) return false;
+        if (numbers.size() > 1 && !instance.error.empty() && runtime.failedPasses.size() < kMaxFailedPasses)
+            runtime.failedPasses.push_back(std::ssize(numbers) - std::ssize(runtime.output));
         runtime.output.push_back(output);
         return true;
     });
     std::ranges::reverse(runtime.output);
+    std::ranges::reverse(runtime.failedPasses);
     if (numbers.size() > 1)
         passes.Read(numbers, [&](const Instance& instance) {
             if (instance.startAt == base::Time{}) return true;

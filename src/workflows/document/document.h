@@ -50,15 +50,16 @@ struct AppRuntimeData {
     std::int64_t loopIndex = 0;
     std::string template_;
     std::string name;
-    std::int64_t cost = 0;     // milliseconds
-    base::Reason reason;       // of `error`
-    std::string earlierError;  // of an earlier pass, if the latest one is well
+    std::int64_t cost = 0;                   // milliseconds
+    base::Reason reason;                     // of `error`
+    std::string earlierError;                // of an earlier pass, if the latest one is well
+    std::vector<std::int64_t> failedPasses;  // of several; the first pass is 1
 
-    static constexpr std::string_view kJsonOptional[] = {"reason", "earlierError"};
+    static constexpr std::string_view kJsonOptional[] = {"reason", "earlierError", "failedPasses"};
 };
 BOOST_DESCRIBE_STRUCT(AppRuntimeData, (),
                       (parameters, output, startAt, endAt, error, status, index, loopIndex, template_, name, cost,
-                       reason, earlierError))
+                       reason, earlierError, failedPasses))
 
 // A node.
 struct AppData {

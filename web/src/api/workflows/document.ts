@@ -24,6 +24,8 @@ export interface Runtime {
   reason?: Reason;
   // Of the latest pass that has failed, if a later one is well.
   earlierError?: string;
+  // Of several, the latest that have failed; the first pass is 1.
+  failedPasses?: number[];
   status: string;
   cost: number;
 }
