@@ -285,6 +285,8 @@ test("texts and files arrive, or the node says why not", async () => {
   const site = { type: "site", value: "https://example.com" };
   const good = [
     [send({ text: "a_b *c", escape_text: true }), { text: "a\\_b \\*c", chat_id: "-1001234567890" }],
+    [send({ text: "*Order* A_12_B", escape_text: true }), { text: "*Order* A\\_12\\_B" }],
+    [send({ text: "*Order A_12_B*", escape_text: true }), { text: "*Order A_12_B*" }],
     [send({ text: "<a> & b", parse_mode: "Html", escape_text: true }), { text: "&lt;a&gt; &amp; b" }],
     [send({ text: "a_b", parse_mode: "InlineKeyboard" }), { text: "a_b" }],
     [

@@ -1,3 +1,5 @@
+#include <re2/re2.h>
+
 #include <algorithm>
 
 #include "accounts/accounts.h"
@@ -8,6 +10,7 @@
 #include "chat/messages/awaited_replies.h"
 #include "chat/messages/run_chats.h"
 #include "chat/platforms/post.h"
+#include "chat/platforms/telegram_markdown.h"
 #include "chat/telegram/inline_buttons.h"
 #include "nodes/chat/telegram/telegram_node.h"
 #include "nodes/nodes.h"
@@ -210,11 +213,20 @@ private:
         return origin_ ? chat::Telegram::ReplyTo(origin_->message.chat.replyTo) : json::Object();
     }
 
+    // Telegram would take the underscores of an address or of "order A_12_B" for formatting, and leave them out.
+    std::string Marked(const std::string& text) const {
+        static const re2::RE2 kWithinWord(R"([\pL\pN]_[\pL\pN])");
+        if (parse_mode_ != "Markdown" || !Settings().Flag("escape_text") || !re2::RE2::PartialMatch(text, kWithinWord))
+            return text;
+        std::string marked = chat::ToTelegramMarkdown(text);
+        return chat::Telegram::Fits(marked) ? marked : text;
+    }
+
     // A cut may tear marks apart, which then show as they stand.
     void SendPiece(const Piece& piece) {
         json::Object message = Reply();
         message["chat_id"] = chat_id_;
-        message["text"] = piece.text;
+        message["text"] = Marked(piece.text);
         if (piece.isLast) AddButtons(message);
         if (parse_mode_ != kPlain) message["parse_mode"] = parse_mode_;
         try {
