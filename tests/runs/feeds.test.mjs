@@ -209,10 +209,16 @@ test("without a new entry, a run ends with its look into the feeds", async () =>
       `select count(*) from app_inst a join execution e on e.uid=a.execution_uid
        where e.workflow_id=${id} and e.status='done' and a.node_id='${name}'`,
     );
+  const latest = async () => {
+    const [{ uid }] = (await owner.post("/v1/execution/list", { workflowId: id, limit: 1, offset: 0 })).list;
+    return (await owner.post("/v1/execution/get", { uid })).apps[0].runtime?.parameters ?? {};
+  };
   await until(() => Number(count("news")) >= 3, "nobody looks any more");
+  await until(async () => (await latest()).nothing_new, "nobody hears that nothing is new");
+  delete pages["/still"];
+  let parameters;
+  await until(async () => (parameters = await latest()).unread, "nobody hears that the feed is gone");
+  assert.equal(parameters.nothing_new, undefined);
   await owner.post("/v1/workflow/enabled", { id });
   assert.equal(count("tell"), "1");
-  const [{ uid }] = (await owner.post("/v1/execution/list", { workflowId: id, limit: 1, offset: 0 })).list;
-  const { apps } = await owner.post("/v1/execution/get", { uid });
-  assert.equal(apps[0].runtime.parameters.nothing_new, true);
 });

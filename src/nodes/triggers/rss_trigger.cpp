@@ -28,7 +28,8 @@ public:
     }
 
     engine::Outcome Run() override {
-        std::vector<triggers::KnownEntry> found = FindEntries(Sources());
+        const std::vector<std::string> sources = Sources();
+        std::vector<triggers::KnownEntry> found = FindEntries(sources);
         // Entries that nobody will get must stay new.
         if (StopToken().stop_requested()) return Interrupted("the reading of the feeds was canceled");
         if (Settings().Flag("only_today")) {
@@ -41,7 +42,8 @@ public:
         json::Array entries;
         for (const triggers::KnownEntry& each : found) entries.push_back(json::ToValue(each.entry));
         if (!found.empty() || Execution().IsTest()) return Done(std::move(entries));
-        SetParameter("nothing_new", true);  // the editor tells it
+        // The editor tells it. Where no feed could be read, nobody knows.
+        if (unread_.size() < sources.size()) SetParameter("nothing_new", true);
         return EndBranch(std::move(entries));
     }
 
