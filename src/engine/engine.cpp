@@ -1,5 +1,7 @@
 #include "engine/engine.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 
 #include "base/not_begun.h"
@@ -23,7 +25,6 @@ using runs::Status;
 constexpr std::int64_t kMaxFastCost = 60'000;
 // A run keeps the input and output of each step, so an endless loop would exhaust the memory.
 constexpr std::size_t kMaxSteps = 1'000'000;
-constexpr std::size_t kMaxLoopBytes = 1'000'000'000;
 // After this many steps a run releases its thread until its progress is saved: an endless run must neither fill the
 // memory nor delay shutdown.
 constexpr int kMaxStepsPerTurn = 1000;
@@ -31,6 +32,10 @@ constexpr int kMaxStepsPerTurn = 1000;
 constexpr auto kOutagePause = 500ms;
 constexpr auto kMaxDrain = 2s;
 constexpr std::string_view kTooLongForFast = "the run takes too long for the engine \"fast\": use \"standard\"";
+
+std::size_t HalfOfMemory() {
+    return static_cast<std::size_t>(::sysconf(_SC_PHYS_PAGES)) * static_cast<std::size_t>(::sysconf(_SC_PAGESIZE)) / 2;
+}
 
 const workflows::Definition::Node& NodeOf(runs::Run& run, std::size_t number) {
     const std::lock_guard lock(run.mutex);
@@ -106,7 +111,8 @@ void ShortenLargeSettings(const workflows::Definition::Node& node, runs::Instanc
 
 StandardEngine::StandardEngine(runs::Bundle& runs, const Factory& factory, accounts::EnvVars& environment,
                                state::Locks& locks, std::stop_token services_end, const config::CmdFlag& flag)
-    : runs_(runs.live),
+    : maxLoopBytes(HalfOfMemory()),
+      runs_(runs.live),
       owned_(runs.owned),
       variables_(runs.localVariables),
       factory_(factory),
@@ -346,8 +352,8 @@ std::unique_ptr<BaseApp> StandardEngine::Build(runs::Run& run, std::size_t numbe
             base::ThrowInvalid("the run has taken a million steps: does it ever end?", base::Because("endless"));
         instance = &run.At(number);
         const auto& node = run.NodeOf(*instance);
-        if (node.isInLoop && run.loopBytes > kMaxLoopBytes)
-            base::ThrowInvalid("the results of the run's loops have reached 1 GB: does it ever end?",
+        if (node.isInLoop && run.loopBytes > maxLoopBytes)
+            base::ThrowInvalid("the results of the run's loops take half of the server's memory: does it ever end?",
                                base::Because("endless"));
         if (node.app->isIgnore || run.ledger.IsCancelled(number)) return nullptr;
         const Scope scope{.run = run, .instance = *instance, .environment = environment_};

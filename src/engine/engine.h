@@ -1,6 +1,8 @@
 #pragma once
 
+#include <atomic>
 #include <condition_variable>
+#include <cstddef>
 #include <mutex>
 #include <stop_token>
 #include <vector>
@@ -35,6 +37,9 @@ public:
     // Call before the server ends: no step with an effect begins any more, and those at work get a moment to end. Cut
     // off, a web request would fail its run, since nobody can tell what it has done.
     void Drain();
+
+    // About how many bytes the results of one run's loops may take of the memory that all runs share. Tests lower it.
+    std::atomic<std::size_t> maxLoopBytes;
 
 private:
     using Ready = std::vector<std::size_t>;

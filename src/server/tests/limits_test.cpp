@@ -296,11 +296,12 @@ TEST_F(RunLimits, ALoopMayHaveManyPasses) {
 // It would take the memory of all others long before it has taken a million steps.
 TEST_F(RunLimits, AnEndlessLoopWithLargeResultsEnds) {
     Add("start", "start-trigger", {"work"});
-    Add("work", "workflow-output", {"again"}, {{"workflow_output", std::string(60'000'000, 'x')}});
+    Add("work", "workflow-output", {"again"}, {{"workflow_output", std::string(10'000'000, 'x')}});
     Add("again", "do-nothing", {"work"});
+    services_->assembly.engine.maxLoopBytes = 200'000'000;
     const std::string told = Call(Wanted(runs::kFast));
     EXPECT_TRUE(told.starts_with("error")) << told.substr(0, 100);
-    EXPECT_NE(told.find("the results of the run's loops have reached 1 GB"), told.npos) << told.substr(0, 1000);
+    EXPECT_NE(told.find("the results of the run's loops take half of the server's memory"), told.npos) << told.substr(0, 1000);
 }
 
 TEST_F(RunLimits, AnOutputMayBeLarge) {
