@@ -301,7 +301,8 @@ TEST_F(RunLimits, AnEndlessLoopWithLargeResultsEnds) {
     services_->assembly.engine.maxLoopBytes = 200'000'000;
     const std::string told = Call(Wanted(runs::kFast));
     EXPECT_TRUE(told.starts_with("error")) << told.substr(0, 100);
-    EXPECT_NE(told.find("the results of the run's loops take half of the server's memory"), told.npos) << told.substr(0, 1000);
+    EXPECT_NE(told.find("the results of the run's loops take half of the server's memory"), told.npos)
+        << told.substr(0, 1000);
 }
 
 TEST_F(RunLimits, AnOutputMayBeLarge) {
