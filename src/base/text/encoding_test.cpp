@@ -26,6 +26,7 @@ TEST(Encoding, IsKnownByTheLetters) {
         {"windows-1252", "Name;Größe\nBjörn;20 °C"},
         {"windows-1252", "DESCRIÇÃO;SITUAÇÃO\nAÇÕES;NÃO"},  // "ÇÃ" is a common Chinese character, too
         {"windows-1252", "20 °C, 5 € – 6 €, 7 m²…"},
+        {"windows-1252", "Louÿs"},
         {"windows-1252", "price\n£5.00"},
         {"windows-1250", "imię;miasto\nPaweł;Łódź"},
         {"windows-1254", "ad;şehir\nIşık;Ağrı"},
