@@ -8,8 +8,17 @@
 #include <cstdlib>
 #include <filesystem>
 #include <string>
+#include <vector>
 
 namespace http {
+
+// Files that vanish with the process.
+struct TestFiles {
+    ~TestFiles() {
+        for (const std::string& path : paths) std::remove(path.c_str());
+    }
+    std::vector<std::string> paths;
+};
 
 // Writes a self-signed certificate for 127.0.0.1, which ends in so many seconds, and its key into one file.
 inline std::string MakeCertificate(long seconds = 3600) {
@@ -34,7 +43,8 @@ inline std::string MakeCertificate(long seconds = 3600) {
     std::fclose(file);
     X509_free(certificate);
     EVP_PKEY_free(key);
-    return path;
+    static TestFiles files;
+    return files.paths.emplace_back(path);
 }
 
 }  // namespace http
