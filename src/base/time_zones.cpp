@@ -70,7 +70,8 @@ private:
     }
     // The first byte is the highest one, and has the sign.
     std::int64_t Number(std::size_t at, std::size_t size) const {
-        std::int64_t number = static_cast<signed char>(data_[at]);
+        std::int64_t number = static_cast<unsigned char>(data_[at]);
+        if (number > 127) number -= 256;
         for (std::size_t byte = 1; byte < size; ++byte)
             number = number * 256 + static_cast<unsigned char>(data_[at + byte]);
         return number;

@@ -97,10 +97,10 @@ void ShortenLargeSettings(const workflows::Definition::Node& node, runs::Instanc
         const json::Object& parameters = instance.parameters ? *instance.parameters : node.parameters;
         const json::Value* value = parameters.if_contains(setting.key);
         const std::string text = value ? TextOf(*value) : "";
-        std::string beginning = Beginning(text);
+        const std::string beginning = Beginning(text);
         if (beginning == text) continue;
         if (!instance.parameters) instance.parameters = node.parameters;
-        (*instance.parameters)[setting.key] = std::move(beginning);
+        (*instance.parameters)[setting.key] = beginning;
     }
     const bool repeats = node.isInLoop || node.app->loopHandler.loopType == "for";
     if (!repeats || node.isInputRead || instance.status != Status::Done || !instance.parameters) return;

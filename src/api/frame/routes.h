@@ -85,7 +85,7 @@ struct Call {
 struct RouteOptions {
     RouteOptions() = default;
     RouteOptions(Right right, Body body = Body::Json) : right(right), body(body) {}
-    RouteOptions(Right right, RouteFlags flags) : right(right), flags(flags) {}
+    RouteOptions(Right right, RouteFlags flags) : right(right), flags(std::move(flags)) {}
     RouteOptions(Body body) : body(body) {}
     Right right = Right::SignedIn;
     Body body = Body::Json;
@@ -101,19 +101,19 @@ public:
     // handler of the same method and path.
     template <class Function>
     void Get(std::string_view path, RouteOptions options, Function handler) {
-        Add("GET", path, options, Bind(std::move(handler), &Function::operator()));
+        Add("GET", path, std::move(options), Bind(std::move(handler), &Function::operator()));
     }
     template <class Function>
     void Post(std::string_view path, RouteOptions options, Function handler) {
-        Add("POST", path, options, Bind(std::move(handler), &Function::operator()));
+        Add("POST", path, std::move(options), Bind(std::move(handler), &Function::operator()));
     }
     template <class Function>
     void Put(std::string_view path, RouteOptions options, Function handler) {
-        Add("PUT", path, options, Bind(std::move(handler), &Function::operator()));
+        Add("PUT", path, std::move(options), Bind(std::move(handler), &Function::operator()));
     }
     template <class Function>
     void Delete(std::string_view path, RouteOptions options, Function handler) {
-        Add("DELETE", path, options, Bind(std::move(handler), &Function::operator()));
+        Add("DELETE", path, std::move(options), Bind(std::move(handler), &Function::operator()));
     }
     template <class Function>
     void Get(std::string_view path, Function handler) {
