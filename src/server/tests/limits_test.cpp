@@ -234,8 +234,8 @@ TEST_F(RunLimits, TimersAreOnTime) {
     Start(others);
     for (const bool restarts : {false, true}) {
         uids_.resize(others);
-        // The restart must be over before these are due.
-        document_.apps[1].parameters["interval"] = restarts ? 2 * base::kSlowdown : 1;
+        // All must be seen waiting before these are due, and the restart must be over.
+        document_.apps[1].parameters["interval"] = (restarts ? 2 : 1) * base::kSlowdown;
         Start(10);
         std::map<std::string, base::Time> due;
         const auto waiting = WaitUntilAllWait(uids_.size());
