@@ -33,7 +33,7 @@ Comparison Compare(const OpenDataTable& table, const FileRows& file, const Notat
     Comparison found;
     bool has_columns = false;
     for (std::size_t column = 0; column < file.Columns(); ++column) {
-        const std::string name = file.Name(column);
+        const std::string& name = file.Name(column);
         std::string_view reason;
         if (name.empty()) reason = "unnamed";
         else if (IsReservedColumn(name)) reason = "reserved";
