@@ -217,6 +217,7 @@ int Child::End() {
     ::kill(-id_, SIGSTOP);
     tracker_.End(id_);
     ::kill(-id_, SIGKILL);
+    ::kill(id_, SIGKILL);  // the thread sanitiser's vfork doesn't wait until the process has its session
     while (::waitpid(id_, &status_, 0) < 0 && errno == EINTR) {
     }
     id_ = -1;
