@@ -58,6 +58,8 @@ export async function startProxy(port = 0) {
     answer.on("close", () => socket.destroy());
     call.pipe(passed);
   }).listen(port, "127.0.0.1");
+  // A test may block this process for longer than a connection may be idle: it would end beneath the next request.
+  listener.keepAliveTimeout = 0;
   await once(listener, "listening");
 
   proxy.url = `http://localhost:${listener.address().port}`;
