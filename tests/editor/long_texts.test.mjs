@@ -7,7 +7,7 @@ import { startServer } from "../support/server.mjs";
 import { load, quickly } from "./modules.mjs";
 
 test("no text takes longer to read than its length explains", async () => {
-  const { expressionsIn, partsFor } = await load("workflow/values/expression");
+  const { absent, evaluate, expressionsIn, partsFor } = await load("workflow/values/expression");
   const { writtenJson } = await load("workflow/values/json");
   const { fillText } = await load("workflow/values/escaping");
   const { preview } = await load("workflow/values/preview");
@@ -29,6 +29,10 @@ test("no text takes longer to read than its length explains", async () => {
   const cases = {
     "an expression that never ends": [() => expressionsIn(`{{${" ".repeat(200_000)}`), []],
     "keys like patterns": [() => keys.map(partsFor(keys)).every(Boolean), true],
+    "accents in the wrong order": [
+      () => evaluate("a.output.0.é", new Map([["a", [{ [`a${"\u0301\u0323".repeat(100_000)}`]: 7 }]]])),
+      absent,
+    ],
     "code that never ends": [() => writtenJson(`\`\`\`${"\n".repeat(5000)}x`), undefined],
     "comments that never end": [() => writeXml("<!--".repeat(100_000), "<a>").length, 700_000],
     "tags that never end": [() => writeXml("1", "<".repeat(200_000)), "1"],

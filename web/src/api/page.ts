@@ -1,3 +1,5 @@
+import { composed } from "../state/composed";
+
 // How the server pages its lists.
 export interface Query {
   keyword: string;
@@ -23,7 +25,7 @@ export async function fetchAll<Item>(load: (query: Query) => Promise<Page<Item>>
 }
 
 // Neither the case of letters nor the way in which their accents are written tells texts apart.
-export const forSearch = (text: string): string => text.normalize().toLocaleLowerCase();
+export const forSearch = (text: string): string => composed(text).toLocaleLowerCase();
 
 // For lists that the server gives whole: search and paging happen here.
 export function pageOf<Item>(all: Item[], { keyword, limit, offset }: Query, text: (item: Item) => string): Page<Item> {

@@ -5,6 +5,7 @@ import { explain } from "../api/explain";
 import type { Page, Query } from "../api/page";
 import { confirmed } from "../forms/confirm";
 import { useAddress } from "../state/address";
+import { composed } from "../state/composed";
 import { t } from "../state/language";
 import type { Action } from "./Actions.vue";
 
@@ -40,7 +41,7 @@ export function useList<Item, Filter extends string = never>(
   let typing = 0;
 
   const fetchPage = () =>
-    load({ keyword: asked("search").normalize(), limit: size.value, offset: (page.value - 1) * size.value }, filters);
+    load({ keyword: composed(asked("search")), limit: size.value, offset: (page.value - 1) * size.value }, filters);
   const turnTo = (number: number) => askFor({ page: number > 1 ? String(number) : "" });
   const showAll = () => askFor(Object.fromEntries(["search", ...filterNames].map((name) => [name, ""])));
 

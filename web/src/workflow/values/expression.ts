@@ -1,4 +1,5 @@
 import { isLongNumber, isRecord } from "../../api/json";
+import { composed } from "../../state/composed";
 
 // Behind a node's id and "output" come names that people have chosen, in any script. The last two signs join letters.
 const nameSigns = String.raw`\p{L}\p{M}\p{N}\u200c\u200d`;
@@ -66,7 +67,7 @@ function step(value: unknown, part: string): unknown {
   if (!value || typeof value !== "object") return absent;
   if (!Array.isArray(value)) {
     // An expression loses the blanks at its end, and with them those of a name. Accents may be characters of their own.
-    const plain = (name: string) => name.trimEnd().normalize();
+    const plain = (name: string) => composed(name.trimEnd());
     const name = Object.hasOwn(value, part) ? part : Object.keys(value).find((each) => plain(each) === plain(part));
     return name === undefined ? absent : (value as Record<string, unknown>)[name];
   }
