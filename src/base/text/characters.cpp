@@ -3,10 +3,9 @@
 #include <utf8proc.h>
 
 #include <clocale>
-#include <cstdlib>
 #include <cwctype>
-#include <memory>
 #include <utility>
+#include <vector>
 
 namespace base {
 namespace {
@@ -33,6 +32,35 @@ bool IsSurelyComposed(std::string_view text) {
         is_sure = is_sure && (code < kFirstAccent || (code >= 0x4E00 && code <= 0x9FFF));
     });
     return is_sure;
+}
+
+constexpr int kComposed = UTF8PROC_STABLE | UTF8PROC_COMPOSE;
+
+// As utf8proc_map does, which puts thousands of accents behind one letter in order by comparing each with all others.
+std::string Compose(std::string_view text, int form) {
+    constexpr int kMaxParts = 32;  // the longest character has 18
+    const auto options = static_cast<utf8proc_option_t>(form);
+    std::vector<utf8proc_int32_t> codes;
+    codes.reserve(text.size() + 1);
+    for (std::string_view rest = text; !rest.empty();) {
+        utf8proc_int32_t code = 0;
+        const auto length = utf8proc_iterate(reinterpret_cast<const utf8proc_uint8_t*>(rest.data()),
+                                             static_cast<utf8proc_ssize_t>(rest.size()), &code);
+        if (length < 0) return std::string(text);
+        rest.remove_prefix(static_cast<std::size_t>(length));
+        utf8proc_int32_t parts[kMaxParts];
+        codes.insert(codes.end(), parts, parts + utf8proc_decompose_char(code, parts, kMaxParts, options, nullptr));
+    }
+    const auto accent_class = [](utf8proc_int32_t code) { return utf8proc_get_property(code)->combining_class; };
+    for (auto begin = codes.begin(); begin != codes.end();) {
+        const auto end = std::find_if_not(begin, codes.end(), accent_class);
+        std::ranges::stable_sort(begin, end, {}, accent_class);
+        begin = std::find_if(end, codes.end(), accent_class);
+    }
+    const auto count = static_cast<utf8proc_ssize_t>(codes.size());
+    codes.push_back(0);  // it writes a zero behind the text
+    const auto size = utf8proc_reencode(codes.data(), count, options);
+    return {reinterpret_cast<const char*>(codes.data()), static_cast<std::size_t>(size)};
 }
 
 }  // namespace
@@ -74,14 +102,11 @@ bool IsLetterOrDigit(std::string_view character) {
 }
 
 std::string Composed(std::string_view text) {
-    if (IsSurelyComposed(text)) return std::string(text);
-    utf8proc_uint8_t* result = nullptr;
-    const utf8proc_ssize_t size =
-        utf8proc_map(reinterpret_cast<const utf8proc_uint8_t*>(text.data()), static_cast<utf8proc_ssize_t>(text.size()),
-                     &result, static_cast<utf8proc_option_t>(UTF8PROC_STABLE | UTF8PROC_COMPOSE));
-    const std::unique_ptr<utf8proc_uint8_t, void (*)(void*)> owner(result, std::free);
-    if (size < 0) return std::string(text);
-    return {reinterpret_cast<const char*>(result), static_cast<std::size_t>(size)};
+    return IsSurelyComposed(text) ? std::string(text) : Compose(text, kComposed);
+}
+
+std::string ComposedPlainly(std::string_view text) {
+    return IsAscii(text) ? std::string(text) : Compose(text, kComposed | UTF8PROC_COMPAT);
 }
 
 bool StandsAlone(std::string_view character) {

@@ -33,6 +33,9 @@ bool IsLetterOrDigit(std::string_view character);
 // their own. What isn't UTF-8 stays as it is.
 std::string Composed(std::string_view text);
 
+// The composed text with the usual character in place of each that only looks different, such as "fi" as one sign.
+std::string ComposedPlainly(std::string_view text);
+
 // Chinese, Japanese and Korean have no blanks between words, so a search takes each of their characters as a word.
 bool StandsAlone(std::string_view character);
 

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <ctime>
+
 namespace base {
 namespace {
 
@@ -16,6 +18,27 @@ TEST(Characters, AccentsBecomePartOfTheirLetters) {
         {"e\u0301 \xE4", "e\u0301 \xE4"},
     };
     for (const auto& [text, expected] : cases) EXPECT_EQ(Composed(text), expected) << text;
+}
+
+TEST(Characters, OnlyThePlainFormReplacesWhatLooksDifferent) {
+    constexpr char text[] = "\ufb01x １ e\u0301";
+    EXPECT_EQ(Composed(text), "\ufb01x １ \u00e9");
+    EXPECT_EQ(ComposedPlainly(text), "fix 1 \u00e9");
+    EXPECT_EQ(ComposedPlainly("\ufb01 \xE4"), "\ufb01 \xE4");
+}
+
+TEST(Characters, ThousandsOfAccentsAreSoonInOrder) {
+    std::string mixed = "a";
+    std::string above;
+    std::string below;
+    for (int pair = 0; pair < 40'000; ++pair) {
+        mixed += "\u0301\u0323";
+        above += "\u0301";
+        below += "\u0323";
+    }
+    const std::clock_t begin = std::clock();
+    EXPECT_EQ(Composed(mixed), "\u1ea1" + below.substr(2) + above);
+    EXPECT_LT(std::clock() - begin, 2 * CLOCKS_PER_SEC);
 }
 
 TEST(Characters, LettersOfEveryScriptAreKnown) {
