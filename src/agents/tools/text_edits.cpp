@@ -6,12 +6,12 @@
 #include <boost/algorithm/string/replace.hpp>
 
 #include <algorithm>
-#include <cstdlib>
-#include <memory>
 #include <optional>
 #include <span>
 
 #include "base/error.h"
+#include "base/text/characters.h"
+#include "base/text/search.h"
 #include "base/text/utf8.h"
 
 namespace agents {
@@ -54,20 +54,9 @@ utf8proc_int32_t Plain(utf8proc_int32_t code) {
     return code;
 }
 
-std::string Composed(std::string_view text) {
-    utf8proc_uint8_t* result = nullptr;
-    const utf8proc_ssize_t size =
-        utf8proc_map(reinterpret_cast<const utf8proc_uint8_t*>(text.data()), static_cast<utf8proc_ssize_t>(text.size()),
-                     &result, static_cast<utf8proc_option_t>(UTF8PROC_STABLE | UTF8PROC_COMPAT | UTF8PROC_COMPOSE));
-    const std::unique_ptr<utf8proc_uint8_t, void (*)(void*)> owner(result, std::free);
-    // Text that isn't UTF-8 has no such form.
-    return size < 0 ? std::string(text)
-                    : std::string(reinterpret_cast<const char*>(result), static_cast<std::size_t>(size));
-}
-
 // One line without the differences that models overlook.
 std::string NormalizedLine(std::string_view line) {
-    const std::string composed = Composed(line);
+    const std::string composed = base::ComposedPlainly(line);
     std::string normalized;
     std::size_t end = 0;  // behind the last character that is no white space
     for (std::string_view rest = composed; !rest.empty();) {
@@ -103,13 +92,6 @@ std::string Normalized(std::string_view text) {
     return normalized;
 }
 
-// Also of places that overlap, since each of them may be meant.
-std::size_t Count(std::string_view text, std::string_view wanted) {
-    std::size_t count = 0;
-    for (std::size_t at = 0; (at = text.find(wanted, at)) != text.npos; ++at) ++count;
-    return count;
-}
-
 // Where this place of the text lies in its normalised form.
 std::size_t NormalizedPlace(std::string_view text, std::size_t place) {
     return Normalized(std::string(text.substr(0, place)) + "x").size() - 1;
@@ -131,7 +113,7 @@ struct Wanted {
     std::vector<Place> FindIn(std::string_view text) const {
         std::vector<Place> places;
         if (form.empty()) return places;
-        for (std::size_t at = 0; (at = text.find(form, at)) != text.npos; ++at) {
+        for (const std::size_t at : base::FindAll(text, form)) {
             const std::string_view behind = text.substr(at + form.size());
             if (behind.starts_with(blanks)) places.push_back({at, form.size() + blanks.size()});
             else if (behind.empty() || behind.starts_with('\n')) places.push_back({at, form.size()});
@@ -200,20 +182,20 @@ std::string ApplyEdits(std::string_view content, std::vector<TextEdit> edits, st
     }
     const std::string normalized = Normalized(content);
     const bool is_exact =
-        std::ranges::all_of(edits, [&](const TextEdit& edit) { return content.find(edit.oldText) != content.npos; });
+        std::ranges::all_of(edits, [&](const TextEdit& edit) { return base::Contains(content, edit.oldText); });
 
     std::vector<Match> matches;
     for (std::size_t at = 0; at < edits.size(); ++at) {
         const std::string& old_text = edits[at].oldText;
         const Wanted wanted(old_text);
         std::vector<Wanted::Place> places = wanted.FindIn(normalized);
-        const std::size_t exact = Count(content, old_text);
+        const std::vector<std::size_t> exact = base::FindAll(content, old_text);
         // What stands there to the letter is meant, and no line that only resembles it.
-        if (exact == 1 && !places.empty()) {
-            const std::size_t place = NormalizedPlace(content, content.find(old_text));
+        if (exact.size() == 1 && !places.empty()) {
+            const std::size_t place = NormalizedPlace(content, exact[0]);
             std::erase_if(places, [&](const Wanted::Place& each) { return each.begin != place; });
         }
-        const std::size_t count = exact > 0 ? exact : places.size();
+        const std::size_t count = exact.empty() ? places.size() : exact.size();
         if (count > 1)
             base::ThrowInternal(
                 is_one ? fmt::format("found {} occurrences of the text in {}. The text must be unique. Please provide "
@@ -229,7 +211,7 @@ std::string ApplyEdits(std::string_view content, std::vector<TextEdit> edits, st
                                        : fmt::format("could not find edits[{}] in {}. The oldText must match exactly "
                                                      "including all whitespace and newlines",
                                                      at, path));
-        if (is_exact) matches.push_back({at, content.find(old_text), old_text.size(), edits[at].newText});
+        if (is_exact) matches.push_back({at, exact[0], old_text.size(), edits[at].newText});
         else matches.push_back({at, places.front().begin, places.front().length, edits[at].newText});
     }
     std::ranges::stable_sort(matches, {}, &Match::begin);
