@@ -37,8 +37,8 @@ bool Factory::MayStart(const runs::Run& run, int node) const {
     return kinds_.at(run.Definition().At(node).app->template_).mayStart(run, node);
 }
 
-bool Factory::WaitsInLoops(const workflows::Definition::Node& node) const {
-    return kinds_.at(node.app->template_).waitsInLoops(Settings(node.parameters));
+bool Factory::WaitsForAll(const workflows::Definition::Node& node) const {
+    return kinds_.at(node.app->template_).waitsForAll(Settings(node.parameters));
 }
 
 void Factory::Cancelled(std::string_view key, storage::Connection& connection, const runs::InstanceKey& instance,

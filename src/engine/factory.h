@@ -30,7 +30,7 @@ public:
         if constexpr (kWaits) kind.cancelled = App::Cancelled;
         if constexpr (kJoins) {
             kind.mayStart = App::MayStart;
-            kind.waitsInLoops = App::WaitsInLoops;
+            kind.waitsForAll = App::WaitsForAll;
         }
         // Without the base, nobody would call them.
         static_assert(kWaits || !requires { &App::Cancelled; });
@@ -43,7 +43,7 @@ public:
 
     // What a kind of node that joins branches says of them: see `Joins`. The caller has locked the run.
     bool MayStart(const runs::Run& run, int node) const;
-    bool WaitsInLoops(const workflows::Definition::Node& node) const;
+    bool WaitsForAll(const workflows::Definition::Node& node) const;
 
     // Tells a waiting node's kind that one of its instances was cancelled, so that it can close its rows.
     void Cancelled(std::string_view key, storage::Connection& connection, const runs::InstanceKey& instance,
@@ -53,7 +53,7 @@ private:
     struct Kind {
         std::function<std::unique_ptr<BaseApp>(const NodeSetup&)> make;
         bool (*mayStart)(const runs::Run& run, int node) = nullptr;
-        bool (*waitsInLoops)(const Settings& settings) = nullptr;
+        bool (*waitsForAll)(const Settings& settings) = nullptr;
         void (*cancelled)(storage::Connection&, const runs::InstanceKey&, runs::CancelReason) = nullptr;
     };
 

@@ -79,6 +79,11 @@ void CloseJoin(runs::Run& run, int join, int pass) {
     }
 }
 
+// Whether a join for which something has arrived has still to be decided when nothing more is on its way to it.
+bool IsUndecided(const runs::Run& run, int join, const Factory& factory) {
+    return WaitsForBranches(run, join, factory) && (run.Definition().At(join).isInLoop || !run.HasRun(join));
+}
+
 // Nothing is on its way to a join any more that the ended instance could have reached in its pass.
 void Decide(runs::Run& run, std::size_t number, int join, const Factory& factory, std::vector<std::size_t>& ready) {
     const auto key = KeyOf(run, static_cast<int>(number), join);
@@ -87,8 +92,12 @@ void Decide(runs::Run& run, std::size_t number, int join, const Factory& factory
     if (found == run.branches.inPasses.end() || found->second.open > 0) return;
     const Arrivals arrivals = found->second;
     run.branches.inPasses.erase(found);
-    if (!arrivals.hasArrived || !WaitsForBranches(run, join, factory)) return;
-    if (arrivals.lacksOne) return CloseJoin(run, join, key.second);
+    if (!arrivals.hasArrived || !IsUndecided(run, join, factory)) return;
+    const Definition::Node& node = run.Definition().At(join);
+    // Outside loops, a "stop" in one branch also keeps from starting what waits for all.
+    const bool lacks_one = arrivals.lacksOne || (!node.isInLoop && run.status == runs::Status::Stopping);
+    const bool starts = (factory.WaitsForAll(node) && !lacks_one) || (!node.isInLoop && factory.MayStart(run, join));
+    if (!starts) return CloseJoin(run, join, key.second);
     ready.push_back(QueueBehind(run, number, join));
     CountBranches(run, factory);
 }
@@ -127,7 +136,7 @@ std::span<const int> FollowersOf(const runs::Run& run, const Instance& instance)
 
 bool WaitsForBranches(const runs::Run& run, int node, const Factory& factory) {
     const Definition::Node& join = run.Definition().At(node);
-    return join.type->joins && (!join.isInLoop || factory.WaitsInLoops(join));
+    return join.type->joins && (!join.isInLoop || factory.WaitsForAll(join));
 }
 
 void CountBranches(runs::Run& run, const Factory& factory) {
@@ -143,7 +152,7 @@ void CountBranches(runs::Run& run, const Factory& factory) {
     if (!is_first) return;
     // Of a run that was read from its rows, the passes that are over.
     for (const auto& [key, arrivals] : branches.inPasses)
-        if (arrivals.open == 0 && arrivals.hasArrived && WaitsForBranches(run, key.first, factory))
+        if (arrivals.open == 0 && arrivals.hasArrived && IsUndecided(run, key.first, factory))
             CloseJoin(run, key.first, key.second);
     std::erase_if(branches.inPasses, [](const auto& pass) { return pass.second.open == 0; });
 }
@@ -156,7 +165,9 @@ void StartJoins(runs::Run& run, std::size_t number, const Factory& factory, std:
     const int node = run.At(number).node;
 
     std::vector<int> joins;
-    for (const auto& ahead : definition.At(node).joinsAhead) joins.push_back(ahead.join);
+    for (const auto& ahead : definition.At(node).joinsAhead)
+        if (run.branches.inPasses[KeyOf(run, static_cast<int>(number), ahead.join)].open == 0)
+            joins.push_back(ahead.join);
     while (!joins.empty()) {
         // One that starts may be on its way to the others.
         auto first = std::ranges::find_if(joins, [&](int join) {

@@ -8,13 +8,14 @@
 
 // When joins start, and what they need to know of the branches of a run.
 //
-// In a loop, a pass begins with an instance of the node at which the loop is entered, and what follows on it belongs to
-// that pass (`runs::Instance::pass`). A join that waits for all branches starts once in a pass: when none is on its way
-// to it any more, at least one has arrived, and none has gone elsewhere. For each pass under way, `runs::BranchCounts`
-// has the number of instances from which the join can still be reached, so a step costs the same in the first pass and
-// in the millionth.
+// A join that waits for all branches starts when none is on its way to it any more, at least one has arrived, and none
+// has gone elsewhere. In a loop it does so once in each pass: a pass begins with an instance of the node at which the
+// loop is entered, and what follows on it belongs to that pass (`runs::Instance::pass`). For each pass under way, and
+// for the run around all loops, `runs::BranchCounts` has the number of instances from which the join can still be
+// reached, so a step costs the same in the first pass and in the millionth.
 //
-// Outside loops, a join starts once in a run. Its kind decides when, each time that a branch has arrived or ended.
+// Outside loops, a join starts once in a run, and earlier if its kind says so (`Joins::MayStart`), which is asked each
+// time that a branch has arrived or ended.
 //
 // The rows of the instances hold all of this: their pass, and with which node the run went on.
 namespace engine {

@@ -42,6 +42,7 @@ struct Outcome {
     std::string error;                  // of Failed and Interrupted
     base::Reason reason;                // of Failed: what the editor's advice follows from
     bool isRepeatable = true;           // of Failed: whether the failure policy may run the step again
+    bool isOnlyPrinted = false;         // of Failed: what the output is, see HavingPrinted
     std::optional<std::string> outlet;  // of Done: only the node that this parameter names follows
     std::optional<int> successor;       // of Done: only this node of the definition follows
     bool winsRace = true;               // of BranchEnds: the other branches of its race are cancelled
@@ -58,6 +59,12 @@ struct Outcome {
     // Its work is done, and only the result is of no use.
     Outcome WithoutRetry() && {
         isRepeatable = false;
+        return std::move(*this);
+    }
+    // What a script had printed before it failed is for people: to expressions, it has given nothing.
+    Outcome HavingPrinted(std::string text) && {
+        isOnlyPrinted = !text.empty();
+        if (isOnlyPrinted) output = json::Value(std::move(text));
         return std::move(*this);
     }
     Outcome AgainAt(base::Time moment) && {
@@ -228,9 +235,9 @@ protected:
 //     static bool MayStart(const runs::Run&, int node);
 // says whether enough have arrived outside loops. It is called under the run's lock, from the first arrival on,
 // whenever a branch has arrived or ended. `engine/joins.h` tells what it may need.
-//     static bool WaitsInLoops(const Settings&);
-// says whether it starts once in each pass of a loop, when all branches have arrived. If not, it starts there with
-// each.
+//     static bool WaitsForAll(const Settings&);
+// says whether it starts once all branches have arrived: in a loop once in each pass, outside at the latest then. If
+// not, it starts in a loop with each.
 class Joins {};
 
 // The JSON object, list or null that a text holds, else the text itself.

@@ -18,7 +18,7 @@ public:
         const auto has_finished = [&](int before) { return HasFinished(run, before, node); };
         const auto has_arrived = [&](int before) { return HasArrived(run, before, node); };
 
-        if (WaitsInLoops(settings)) return std::ranges::all_of(previous, has_arrived);
+        if (WaitsForAll(settings)) return std::ranges::all_of(previous, has_arrived);
         if (settings.Text("relation") == "any")
             return std::ranges::any_of(previous, has_finished) || HasCaught(run, node);
         const json::Value* list = settings.Find("prev_instid_list");
@@ -28,10 +28,10 @@ public:
             return std::ranges::count(list->get_array(), inst_id) == 0 || has_arrived(before);
         });
     }
-    static bool WaitsInLoops(const engine::Settings& settings) { return settings.Text("relation") == "all"; }
+    static bool WaitsForAll(const engine::Settings& settings) { return settings.Text("relation") == "all"; }
 
     engine::Outcome Run() override {
-        if (Node().isInLoop && WaitsInLoops(Settings())) return Done(true);
+        if (WaitsForAll(Settings())) return Done(true);
         return Done(ReadRun([this](const runs::Run& run) { return MayStart(run, Instance().node); }));
     }
 

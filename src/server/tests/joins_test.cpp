@@ -23,6 +23,7 @@ const std::map<std::string, std::string, std::less<>> kKinds = {
     {"check", "IF"},  // whether the number of the thing is among those that the case names
     {"bad", "throw-exception"},
     {"known", "de-duplicate"},
+    {"stop", "stop"},
 };
 
 json::Object Compare(std::string type, std::string value, std::string operation, std::string other) {
@@ -208,6 +209,38 @@ const JoinCase kCases[] = {
     {"begin > fork, fork > askA askB, askA > saysA, askB > saysB, saysA ? join : no, saysB ? join : no, join > order",
      {"askB 0 yes", "restart", "askA 0 yes"},
      {{"join", 1}, {"order", 1}}},
+    // A branch that may come by one of two ways has come, whichever it takes.
+    {"begin > fork, fork > askA askB, askA > saysA, saysA ? a : b, a > join, b > join, askB > join, join > order",
+     {"askA 0 no", "join 0", "restart", "askB 0 x"},
+     {{"b", 1}, {"join", 1}, {"order", 1}}},
+    {"begin > fork, fork > askA askB, askA > saysA, saysA ? a : b, a > join, b > join, askB > join, join > order",
+     {"askB 0 x", "join 0", "restart", "askA 0 yes"},
+     {{"a", 1}, {"join", 1}, {"order", 1}}},
+    {"begin > askA, askA > saysA, saysA ? fork : c, fork > a b, a > join, b > join, c > join, join > order",
+     {"askA 0 yes"},
+     {{"join", 1}, {"order", 1}}},
+    {"begin > askA, askA > saysA, saysA ? fork : c, fork > a b, a > join, b > join, c > join, join > order",
+     {"askA 0 no"},
+     {{"join", 1}, {"order", 1}}},
+    {"begin > fork, fork > a bad, bad > b, bad ! join, b > join, a > join, join > order",
+     {},
+     {{"join", 1}, {"order", 1}}},
+    {"begin > fork, fork > a bad, bad > b, bad ! c, b > join, c > join, a > join, join > order",
+     {},
+     {{"c", 1}, {"join", 1}, {"order", 1}}},
+    {"begin > fork, fork > c race, race > a ask, a > join, ask > join, c > join, join > order",
+     {},
+     {{"join", 1}, {"order", 1}}},
+    // One that ends on its way keeps the join closed, and the join behind that one, too.
+    {"begin > fork, fork > c forkB, forkB > askA b, askA > saysA, saysA ? joinB : no, b > joinB, joinB > join, c > "
+     "join",
+     {"askA 0 no"},
+     {{"joinB", 0}, {"join", 0}, {"no", 1}}},
+    {"begin > fork, fork > a stop, stop > b, a > join, b > join, join > order", {}, {{"a", 1}, {"join", 0}}},
+    // Nothing waits for a branch that can only come to what has run.
+    {"begin > fork, fork > a askB, askB > saysB, saysB ? a : end, a > join, join > order",
+     {"join 1", "askB 0 yes"},
+     {{"a", 1}, {"join", 1}, {"order", 1}}},
     // Behind two loops side by side.
     {"begin > fork, fork > nextA nextB, nextA > moreA, moreA ? askA : join, askA > nextA, nextB > moreB, "
      "moreB ? askB : join, askB > nextB, join > out",

@@ -223,33 +223,37 @@ bool Definition::IsInCircle(int node, int entry) const {
 }
 
 void Definition::FindJoinsAhead() {
+    if (!has_joins_) return;
+    // The nodes whose caught failures lead to each one.
+    std::vector<std::vector<int>> failing(nodes_.size());
+    for (std::size_t at = 0; at < nodes_.size(); ++at)
+        if (nodes_[at].catcher != kUnknown)
+            failing[static_cast<std::size_t>(nodes_[at].catcher)].push_back(static_cast<int>(at));
     for (int join = 0; join < static_cast<int>(nodes_.size()); ++join) {
-        if (!At(join).isInLoop || !At(join).type->joins) continue;
-        const std::vector<bool> usual = NodesBefore(join, false);
-        const std::vector<bool> all = NodesBefore(join, true);
+        if (!At(join).type->joins) continue;
+        const std::vector<bool> usual = NodesBefore(join, {});
+        const std::vector<bool> all = NodesBefore(join, failing);
         for (std::size_t at = 0; at < nodes_.size(); ++at)
             if (all[at]) nodes_[at].joinsAhead.push_back({.join = join, .onlyAfterFailure = !usual[at]});
     }
 }
 
-std::vector<bool> Definition::NodesBefore(int join, bool also_after_failures) const {
-    std::vector<std::vector<int>> previous(nodes_.size());
-    for (std::size_t at = 0; at < nodes_.size(); ++at) {
-        previous[at].insert(previous[at].end(), nodes_[at].previous.begin(), nodes_[at].previous.end());
-        if (also_after_failures && nodes_[at].catcher != kUnknown)
-            previous[static_cast<std::size_t>(nodes_[at].catcher)].push_back(static_cast<int>(at));
-    }
+std::vector<bool> Definition::NodesBefore(int join, std::span<const std::vector<int>> failing) const {
     std::vector<bool> found(nodes_.size());
     std::vector<int> ways{join};
-    while (!ways.empty()) {
-        const int to = ways.back();
-        ways.pop_back();
-        for (const int from : previous[static_cast<std::size_t>(to)]) {
+    const auto come_from = [&](const std::vector<int>& previous) {
+        for (const int from : previous) {
             if (found[static_cast<std::size_t>(from)]) continue;
             found[static_cast<std::size_t>(from)] = true;
             const bool begins_pass = At(from).entry == from && IsInCircle(join, from);
             if (from != join && !begins_pass) ways.push_back(from);
         }
+    };
+    while (!ways.empty()) {
+        const int to = ways.back();
+        ways.pop_back();
+        come_from(At(to).previous);
+        if (!failing.empty()) come_from(failing[static_cast<std::size_t>(to)]);
     }
     return found;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <span>
 #include <string>
 #include <string_view>
 #include <variant>
@@ -30,7 +31,7 @@ public:
         std::variant<Template, std::vector<Element>> value;
     };
 
-    // A join in a circle to which a branch can come from a node without a new pass of that circle.
+    // A join to which a branch can come from a node, without a new pass of a circle around both.
     struct JoinAhead {
         int join = kUnknown;
         bool onlyAfterFailure = false;
@@ -89,8 +90,9 @@ private:
     void MarkReadInputs(const Template& text);
     // By connections and by caught failures.
     std::vector<std::vector<int>> AllWays() const;
-    // The nodes from which branches can come to a join without a new pass of a circle around it.
-    std::vector<bool> NodesBefore(int join, bool also_after_failures) const;
+    // The nodes from which branches can come to a join without a new pass of a circle around it. `failing` has for each
+    // node those whose caught failures lead to it, or nothing if they don't count.
+    std::vector<bool> NodesBefore(int join, std::span<const std::vector<int>> failing) const;
     // Adds what these nodes lead to, by connections and by caught failures. No way goes on from what was `reached`.
     std::vector<bool> ReachedFrom(std::vector<int> nodes, std::vector<bool> reached) const;
 
