@@ -6,7 +6,7 @@ import { createServer } from "node:http";
 import { after, before, describe, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
 import { gzipSync } from "node:zlib";
-import { administrator, person } from "../api/people.mjs";
+import { administrator, keyOf, person, signature } from "../api/people.mjs";
 import { until } from "../api/trials.mjs";
 import { cityDatabase } from "../support/city_database.mjs";
 import { startCluster } from "../support/cluster.mjs";
@@ -215,6 +215,21 @@ describe("when something fails", () => {
     await within(2500, async () => (await reading.call(server)) === "a".repeat(10), "the variable isn't read");
     await post(owners[0], "env_variable/modify", { key: "WORD", value: "b" });
     assert.equal(await reading.call(server), "b".repeat(10));
+    // Programs sign their calls, and need no session.
+    const credential = { name: "Cache", template: "redis-auth", parameters: { host: "first", port: 1, auth: "" } };
+    const id = await post(owners[0], "credential/create", credential);
+    const { currentVersion } = await post(owners[0], "credential/get", { id });
+    const { defaultProjectUuid } = await post(owners[0], "user/info");
+    const sql = `select concat(secret_id, '|', secret_key) found from api_key where project='${defaultProjectUuid}'`;
+    const [{ found }] = await cluster.rows(sql);
+    const key = keyOf({ isCluster: true, folder: server.folder, query: () => found });
+    const save = (version, host) => {
+      const path = "/v1/credential/modify";
+      const change = { ...credential, id, version, parameters: { ...credential.parameters, host } };
+      return person(server, signature(key, "POST", path)).post(path, change);
+    };
+    assert.equal((await save(currentVersion, "second")).error, undefined);
+    assert.equal((await save(currentVersion, "third")).error.code, "requestError.changed");
     for (const word of ["a guess", server.password])
       assert.equal((await person(server).signIn("quenrift", word)).error.code, "internalError");
     await isOff;

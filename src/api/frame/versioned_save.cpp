@@ -4,6 +4,7 @@
 #include "base/crypto/crypto.h"
 #include "base/json/sort_keys.h"
 #include "state/cache.h"
+#include "state/unavailable.h"
 
 namespace api {
 namespace {
@@ -23,13 +24,21 @@ std::string DigestOf(json::Value content) {
     return base::Sha256(json::Text(content));
 }
 
-void VersionedSave::RememberAuthor(const std::string& version) const {
+void VersionedSave::RememberAuthor(const std::string& version) const try {
     state_.cache->SetCacheValue(AuthorKey(caller_, version), caller_.user, kAuthorSeconds);
+} catch (const state::Unavailable&) {
+    // It is stored all the same.
 }
 
 void VersionedSave::Compare(const std::string& version, const std::string& wanted, const std::string& stored) const {
     if (stored == version || stored == wanted) return;
-    base::ThrowChanged(state_.cache->GetCacheValueString(AuthorKey(caller_, stored)).value_or(""));
+    std::string author;
+    try {
+        author = state_.cache->GetCacheValueString(AuthorKey(caller_, stored)).value_or("");
+    } catch (const state::Unavailable&) {
+        // It has changed all the same.
+    }
+    base::ThrowChanged(author);
 }
 
 }  // namespace api
