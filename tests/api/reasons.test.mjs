@@ -58,6 +58,7 @@ test("each failure names its reason, its setting and the values that the advice 
     { url: `http://${service}${path}`, type: "html", extract: JSON.stringify(rules) },
   ];
   const css = (selector) => ({ css: selector, value: "." });
+  const different = Array.from({ length: 3200 }, (_, at) => ({ [at]: 1 }));
   const compare = (type, value1, operation, value2) => [
     "IF",
     { relation: "and", condition_list: [{ type, value1, operation, value2 }] },
@@ -69,7 +70,12 @@ test("each failure names its reason, its setting and the values that the advice 
     template: "database-config",
     parameters: closed,
   });
-  const sql = (text, id = cred) => ["database", { cred: id, sql: text }];
+  const sql = (text, id = cred, type = "") => ["database", { cred: id, sql: text, db_type: type }];
+  const otherKind = await owner.post("/v1/credential/create", {
+    name: "No database",
+    template: "database-config",
+    parameters: { ...closed, port: peer.address().port, "connect-timeout": 5 },
+  });
   const { id: off } = await owner.post("/v1/workflow/create", workflow([node("start", "start-trigger")]));
   const child = (id) => ["workflow-execute", { child_workflow_id: id, operation: "sync" }];
 
@@ -103,9 +109,12 @@ test("each failure names its reason, its setting and the values that the advice 
     [write("write-file", { operation: "overwrite", content: " {{start.output.0.a}}\n" }), "empty", "content"],
     [write("json-to-csv", { content: "7" }), "no_records", "content"],
     [write("json-to-csv", { content: '{"b":1}' }), "no_column", "content", { value: "b" }],
+    [write("json-to-csv", { operation: "overwrite", content: JSON.stringify(different) }), "large_table", "content"],
     [compare("Number", "many", "gt", "1"), "no_number", "condition_list", { value: "many" }],
     [compare("Boolean", "maybe", "true", ""), "no_boolean", "condition_list", { value: "maybe" }],
     [compare("Date&Time", "soon", "2006-01-02 15:04:05#after", "soon"), "no_date", "condition_list", { value: "soon" }],
+    [compare("String", "", "equal", "{{var.env.GONE}}"), "no_variable", "condition_list", { name: "GONE" }],
+    [["condition", { expr: '"" == "{{var.env.GONE}}"' }], "no_variable", "expr", { name: "GONE" }],
     [compare("String", "a", "regex", "("), "no_pattern", "condition_list", { value: "(" }],
     [script("python3", "def f():\n  1 / 0\nf()"), "code_line", "code", { line: "2" }, /"script\.py".*ZeroDivision/s],
     [script("python3", "import json, no_such_package"), "no_package", "code", { name: "no_such_package" }, /NotFound/],
@@ -117,11 +126,18 @@ test("each failure names its reason, its setting and the values that the advice 
       /^TypeE/,
     ],
     [
-      script("go_vm", 'package main\nfunc main() {\n\tpanic("told")\n}'),
+      script("go_vm", 'package main\nfunc f() {\n\tprint()\n\tpanic("told")\n}\nfunc main() { f() }'),
+      "code",
+      "code",
+      undefined,
+      /^run: told$/,
+    ],
+    [
+      script("go_vm", "package main\nfunc main() {\n\tnope()\n}"),
       "code_line",
       "code",
       { line: "3" },
-      /^script\.go:3:2: panic\nrun: told$/,
+      /undefined: nope$/,
     ],
     [
       script("shell", "echo execute command timeout >&2; exit 3"),
@@ -147,7 +163,16 @@ test("each failure names its reason, its setting and the values that the advice 
     [sql("select 1", 999), "no_credential", "cred"],
     [sql("select 1"), "limit", "sql"],
     [sql("select 1 limit 1001"), "limit", "sql"],
-    [sql("select 1 limit 1"), "no_database", "cred", { kind: "MySQL" }, /connect/],
+    ...["mysql", "postgres", "mssql"].map((type) => [
+      sql("select top 1 1 limit 1", cred, type),
+      "no_connection",
+      "cred",
+      undefined,
+      /connect/,
+    ]),
+    [sql("select 1 limit 1", otherKind, "mysql"), "no_database", "cred", { kind: "MySQL" }, /./],
+    [sql("select 1 limit 1", otherKind, "postgres"), "no_database", "cred", { kind: "PostgreSQL" }, /./],
+    [sql("select top 1 1", otherKind, "mssql"), "no_database", "cred", { kind: "SQL Server" }, /./],
     [sql("select * from a{{start.output.0}} limit 1"), "statement", "sql", undefined, /./],
     [child(999), "gone", "child_workflow_id"],
     [child(off), "child_off", "child_workflow_id"],

@@ -81,9 +81,10 @@ private:
         try {
             return kind.connect(account_, sql::Limits::OfLogin(login_time, StopToken()));
         } catch (const base::Error& error) {
-            base::ThrowInternal(
-                error.what(),
-                base::Because("no_database").At("cred").With("kind", std::string(kind.name)).Quoting(error.what()));
+            base::Reason reason = base::ReasonOf(error);
+            if (reason.code != "no_connection")
+                reason = base::Because("no_database").At("cred").With("kind", std::string(kind.name));
+            base::ThrowInternal(error.what(), std::move(reason).Quoting(error.what()));
         }
     }
 

@@ -12,6 +12,12 @@ namespace {
 
 constexpr int kTick = 20;  // milliseconds between two looks at the limits
 
+bool IsConnected(int socket) {
+    sockaddr_storage peer{};
+    socklen_t size = sizeof peer;
+    return ::getpeername(socket, reinterpret_cast<sockaddr*>(&peer), &size) == 0;
+}
+
 }  // namespace
 
 Limits::Limits(std::chrono::seconds time, std::stop_token stop, const char* late)
@@ -28,7 +34,8 @@ Limits Limits::OfStatement(std::chrono::seconds time, std::stop_token stop) {
 std::optional<Abandoned> Limits::Passed(int socket) const {
     if (stop_.stop_requested()) return Abandoned("the statement was canceled");
     if (std::chrono::steady_clock::now() >= end_)
-        return Abandoned(fmt::format("{} within {} s", late_, time_.count()), base::Because("too_slow").At("timeout"));
+        return Abandoned(fmt::format("{} within {} s", late_, time_.count()),
+                         IsConnected(socket) ? base::Because("too_slow").At("timeout") : NobodyThere());
     if (IsFlooded(socket)) return TooMuch();
     return std::nullopt;
 }
@@ -51,6 +58,8 @@ bool Limits::IsFlooded(int socket) {
     return ::getsockopt(socket, IPPROTO_TCP, TCP_INFO, &traffic, &size) == 0 &&
            traffic.tcpi_bytes_received > 2 * http::kMaxAnswerBytes;
 }
+
+base::Reason NobodyThere() { return base::Because("no_connection").At("cred"); }
 
 Abandoned Limits::TooMuch() {
     return Abandoned(fmt::format("the rows take more than {} MiB", http::kMaxAnswerBytes >> 20));

@@ -15,6 +15,9 @@ struct Abandoned : base::Failure {
         : base::Failure(base::codes::kInternal, std::move(message), std::move(reason)) {}
 };
 
+// Of a failure before anybody took the connection.
+base::Reason NobodyThere();
+
 // What ends the wait for a database: the timeout, a stop of the run, or an oversized response. The client libraries'
 // own timeouts restart with every byte received.
 class Limits {

@@ -124,6 +124,8 @@ private:
         if (passed_) throw *passed_;
         const unsigned code = mysql_errno(Handle());
         if (code == CR_NET_PACKET_TOO_LARGE) throw Limits::TooMuch();
+        if (code == CR_CONNECTION_ERROR || code == CR_CONN_HOST_ERROR || code == CR_UNKNOWN_HOST)
+            base::ThrowInternal(mysql_error(Handle()), NobodyThere());
         Fail(mysql_error(Handle()), code == ER_PARSE_ERROR, statement);
     }
 

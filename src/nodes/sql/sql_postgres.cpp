@@ -60,8 +60,12 @@ public:
         if (!handle_) throw std::bad_alloc();
         PQsetNoticeProcessor(
             Handle(), [](void*, const char*) {}, nullptr);  // notices would be printed to the terminal
+        auto reached = CONNECTION_STARTED;
         for (auto state = PGRES_POLLING_WRITING; state != PGRES_POLLING_OK; state = PQconnectPoll(Handle())) {
+            if (PQstatus(Handle()) == CONNECTION_BAD && reached == CONNECTION_STARTED)
+                base::ThrowInternal(Words(), NobodyThere());
             if (PQstatus(Handle()) == CONNECTION_BAD) Broken();
+            reached = PQstatus(Handle());
             Wait(state == PGRES_POLLING_READING ? POLLIN : POLLOUT);
         }
         PQsetnonblocking(Handle(), 1);
@@ -147,7 +151,8 @@ private:
         if (limits_.Wait(PQsocket(Handle()), events) == 0) limits_.Check(PQsocket(Handle()));
     }
 
-    [[noreturn]] void Broken() const { Fail(std::string(base::Trim(PQerrorMessage(Handle())))); }
+    std::string Words() const { return std::string(base::Trim(PQerrorMessage(Handle()))); }
+    [[noreturn]] void Broken() const { Fail(Words()); }
     PGconn* Handle() const { return handle_.get(); }
 
     std::unique_ptr<PGconn, void (*)(PGconn*)> handle_{nullptr, PQfinish};

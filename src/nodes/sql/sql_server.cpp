@@ -36,6 +36,7 @@ private:
             Fail("the driver for SQL Server has broken down over the database's answer");
         }
         auto answer = json::To<driver::Answer>(json::Parse(*text));
+        if (answer.nobodyThere) base::ThrowInternal(answer.error, NobodyThere());
         if (!answer.error.empty()) Fail(std::move(answer.error));
         return answer;
     }

@@ -78,6 +78,15 @@ struct Handle {
         }
         return std::nullopt;
     }
+    // Whether the driver has found no server, or not even its name.
+    bool FoundNobody() const {
+        std::u16string state(6, u'\0');
+        SQLINTEGER number = 0;
+        for (SQLSMALLINT at = 1;
+             SQL_SUCCEEDED(SQLGetDiagRecW(type, handle, at, Letters(state), &number, nullptr, 0, nullptr)); ++at)
+            if (number == 20009 || number == 20013) return true;
+        return false;
+    }
 
     const SQLSMALLINT type;
     SQLHANDLE handle = nullptr;
@@ -205,7 +214,8 @@ void LogIn(const Handle& connection, const Account& account) {
     const auto size = [&](int text) { return static_cast<SQLSMALLINT>(texts[text].size()); };
     if (!SQL_SUCCEEDED(SQLConnectW(connection.handle, Letters(texts[0]), size(0), Letters(texts[1]), size(1),
                                    Letters(texts[2]), size(2))))
-        Fail(connection.Failure().value_or(Handle::Message{"the login has failed"}).words);
+        base::ThrowInternal(connection.Failure().value_or(Handle::Message{"the login has failed"}).words,
+                            connection.FoundNobody() ? NobodyThere() : base::Reason());
 }
 
 template <class T>
@@ -249,7 +259,8 @@ void Serve(std::span<const char* const> arguments) {
         auto table = rows.Take();
         TellAndEnd({.rows = table ? json::Value(std::move(*table)) : json::Value(), .changes = changes});
     } catch (const std::exception& error) {
-        TellAndEnd({.error = *error.what() ? error.what() : "the database has refused without a word"});
+        TellAndEnd({.error = *error.what() ? error.what() : "the database has refused without a word",
+                    .nobodyThere = !base::ReasonOf(error).empty()});
     }
 }
 

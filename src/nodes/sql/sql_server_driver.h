@@ -21,11 +21,12 @@ struct Question {
 BOOST_DESCRIBE_STRUCT(Question, (), (text, values))
 
 struct Answer {
-    std::string error;  // "" when there was none
-    json::Value rows;   // null when there is no table
+    std::string error;         // "" when there was none
+    bool nobodyThere = false;  // the error: there was no connection
+    json::Value rows;          // null when there is no table
     Changes changes;
 };
-BOOST_DESCRIBE_STRUCT(Answer, (), (error, rows, changes))
+BOOST_DESCRIBE_STRUCT(Answer, (), (error, nobodyThere, rows, changes))
 
 // Never returns when the arguments start this process as the driver. Call it first in main.
 void Serve(std::span<const char* const> arguments);
