@@ -21,6 +21,7 @@ constexpr std::string_view kOptions = "options";
 constexpr std::string_view kArguments[] = {"result", "question", kOptions, "select_type"};
 constexpr std::size_t kFence = 3;
 constexpr std::string_view kWhiteSpace = " \t\r\n\v\f";
+constexpr std::string_view kNameEnds = " \t\r\n/>";
 
 bool IsOneOf(std::string_view name, std::span<const std::string_view> names) {
     return std::ranges::find(names, name) != names.end();
@@ -29,36 +30,34 @@ bool IsOneOf(std::string_view name, std::span<const std::string_view> names) {
 std::string_view NameOf(std::string_view tag) {
     if (tag.starts_with('/')) tag.remove_prefix(1);
     tag = base::Trim(tag);
-    return tag.substr(0, tag.find_first_of(" \t\r\n/"));
+    return tag.substr(0, tag.find_first_of(kNameEnds));
 }
+
+std::string EndTag(std::string_view name) { return "</" + std::string(name) + ">"; }
 
 // Whether a text that begins with "<" may still become a tag with one of these names.
 bool MayBecome(std::string_view text, std::span<const std::string_view> names) {
     text.remove_prefix(1);
     if (text.starts_with('/')) text.remove_prefix(1);
-    const std::size_t end = text.find_first_of(" \t\r\n/>");
-    const std::string_view name = text.substr(0, end);
-    return std::ranges::any_of(
-        names, [&](std::string_view one) { return end == text.npos ? one.starts_with(name) : one == name; });
+    return std::ranges::any_of(names, [&](std::string_view name) {
+        if (text.size() <= name.size()) return name.starts_with(text);
+        return text.starts_with(name) && kNameEnds.find(text[name.size()]) != kNameEnds.npos;
+    });
 }
 
-// Behind the thinking block with which the text begins. 0: it begins with something else. npos: that isn't known yet.
-std::size_t EndOfThinking(std::string_view text, bool is_final) {
-    if (!text.starts_with('<')) return 0;
-    const std::size_t end = text.find('>');
-    if (end == text.npos) return !is_final && MayBecome(text, kThinking) ? text.npos : 0;
-    if (!IsOneOf(text.substr(1, end - 1), kThinking)) return 0;
-    // Some models close it by another of its names.
-    std::size_t closed = text.npos;
-    for (const std::string_view name : kThinking)
-        if (const auto at = text.find("</" + std::string(name) + ">", end); at != text.npos)
-            closed = std::min(closed, at + name.size() + 3);
-    return closed;
+// Whether something follows on the last thinking block of a text.
+bool HoldsAnswer(std::string_view text) {
+    std::size_t answer = 0;
+    for (const std::string_view name : kThinking) {
+        const std::string end = EndTag(name);
+        if (const std::size_t at = text.rfind(end); at != text.npos) answer = std::max(answer, at + end.size());
+    }
+    return answer > 0 && !base::Trim(text.substr(answer)).empty();
 }
 
 // Behind the tag of a call stand its arguments, as tags or as JSON.
 bool BeginsArguments(std::string_view text) {
-    text = base::Trim(text);
+    text.remove_prefix(std::min(text.find_first_not_of(kWhiteSpace), text.size()));
     return text.starts_with('<') || text.starts_with('{');
 }
 
@@ -98,61 +97,53 @@ std::string WordsIn(std::string_view text) try {
 
 void StreamSanitizer::Write(std::string_view piece) {
     pending_ += piece;
-    if (has_begun_) Process(false);
-    else Begin(false);
+    Process(false);
 }
 
 void StreamSanitizer::Flush(bool is_whole) {
-    if (has_begun_) Process(true);
-    else Begin(true);
-    if (is_whole && std::exchange(depth_, 0) > 0) Emit(std::exchange(hidden_, {}));
-}
-
-void StreamSanitizer::Begin(bool is_final) {
-    for (std::string_view rest = pending_;;) {
-        rest.remove_prefix(std::min(rest.find_first_not_of(kWhiteSpace), rest.size()));
-        const std::size_t end = rest.empty() ? rest.npos : EndOfThinking(rest, is_final);
-        if (end == 0) break;
-        if (end == rest.npos) {
-            if (is_final) pending_.clear();
-            return;
-        }
-        rest.remove_prefix(end);
-    }
-    has_begun_ = true;
-    Process(is_final);
+    Process(true);
+    if (!is_whole || std::exchange(depth_, 0) == 0) return;
+    if (has_begun_ || HoldsAnswer(hidden_)) Emit(std::exchange(hidden_, {}));
+    Show();
 }
 
 void StreamSanitizer::Process(bool is_final) {
     std::string_view rest = pending_;
-    while (!rest.empty()) {
-        if (!held_.empty()) {
-            const std::size_t taken = TakeHeld(rest, is_final);
-            if (taken == rest.npos) break;
-            rest.remove_prefix(taken);
-            continue;
-        }
-        const std::size_t tag = std::min(rest.find('<'), rest.size());
-        Emit(rest.substr(0, tag));
-        rest.remove_prefix(tag);
-        if (rest.empty()) break;
-        const std::size_t end = rest.find('>');
-        if (!MayHide(rest)) {
-            // It may hold another "<".
-            Emit(rest.substr(0, 1));
-            rest.remove_prefix(1);
-        } else if (end == rest.npos) {
-            if (!is_final) break;
-            Emit(rest);
-            rest = {};
-        } else {
-            const std::string_view behind = rest.substr(end + 1);
-            if (!is_final && IsWithinLine() && base::Trim(behind).empty()) break;
-            TakeTag(rest.substr(0, end + 1), behind);
-            rest = behind;
-        }
-    }
+    std::size_t known = std::exchange(known_, 0);
+    for (std::size_t taken = 0; (taken = Take(rest, known, is_final)) != rest.npos; known = 0)
+        rest.remove_prefix(taken);
+    known_ = rest.size();
     pending_.erase(0, pending_.size() - rest.size());
+    Show();
+}
+
+// Returns how much of the text it has dealt with; npos: the rest must come first. The end of what the text begins with
+// doesn't lie in the part that is known.
+std::size_t StreamSanitizer::Take(std::string_view text, std::size_t known, bool is_final) {
+    if (!held_.empty()) return TakeHeld(text, known, is_final);
+    if (!tag_.empty()) {
+        const std::size_t begin = text.find_first_not_of(kWhiteSpace, known);
+        if (begin == text.npos && !is_final) return text.npos;
+        TakeTag(std::exchange(tag_, {}), text.substr(std::min(begin, text.size())));
+        return 0;
+    }
+    if (text.empty()) return text.npos;
+    if (const std::size_t size = std::min(text.find('<'), text.size()); size > 0) {
+        Emit(text.substr(0, size));
+        return size;
+    }
+    if (!MayHide(text)) {
+        // It may hold another "<".
+        Emit(text.substr(0, 1));
+        return 1;
+    }
+    if (const std::size_t end = text.find('>', known); end != text.npos) {
+        tag_ = text.substr(0, end + 1);
+        return end + 1;
+    }
+    if (!is_final) return text.npos;
+    Emit(text);
+    return text.size();
 }
 
 bool StreamSanitizer::MayHide(std::string_view text) const {
@@ -167,43 +158,54 @@ void StreamSanitizer::TakeTag(std::string_view tag, std::string_view behind) {
     else if (!IsOfCall(tag, behind)) Emit(tag);
 }
 
-// A call stands on lines of its own, or has its arguments. Anywhere else, its name is only mentioned.
+// A call stands on lines of its own, or has its arguments or its end. Anywhere else, its name is only mentioned.
 bool StreamSanitizer::IsOfCall(std::string_view tag, std::string_view behind) {
     const std::string_view name = NameOf(tag.substr(1, tag.size() - 2));
     if (depth_ > 0 || is_code_) return false;
     if (!call_.empty()) {
-        if (name == call_) call_.clear();
+        if (name == call_ && tag[1] == '/') call_.clear();
         if (name == kOptions && tag[1] != '/') held_ = name;
-        return call_.empty() || IsOneOf(name, kArguments);
+        return call_.empty() || name == call_ || IsOneOf(name, kArguments);
     }
-    const bool tells_people = IsOneOf(name, kCalls);
-    if (!tells_people && !IsOneOf(name, tools_)) return false;
-    const bool is_held = name == kJsonCall || !tells_people;
-    if (tag[1] == '/' || (IsWithinLine() && !(is_held && BeginsArguments(behind)))) return false;
-    if (tag.ends_with("/>")) return true;
-    if (is_held) held_ = name;
-    else call_ = name;
+    const bool is_silent = !IsOneOf(name, kCalls);
+    if (tag[1] == '/' || (is_silent && !IsOneOf(name, tools_))) return false;
+    const bool is_within = IsWithinLine();
+    const bool is_held = is_silent || name == kJsonCall;
+    const bool has_arguments = is_held && BeginsArguments(behind);
+    if (tag.ends_with("/>")) return !is_within || has_arguments;
+    if (!is_held && !is_within) {
+        call_ = name;
+        return true;
+    }
+    // An answer in XML may have elements that are named like tools.
+    if (is_held && !has_arguments && (is_within || (is_silent && !behind.empty()))) return false;
+    held_ = name;
     return true;
 }
 
-// Returns how much of the text it has taken; npos: the rest must come first.
-std::size_t StreamSanitizer::TakeHeld(std::string_view text, bool is_final) {
-    const std::string end = "</" + held_ + ">";
-    const std::size_t size = text.find(end);
+std::size_t StreamSanitizer::TakeHeld(std::string_view text, std::size_t known, bool is_final) {
+    const std::string end = EndTag(held_);
+    const std::size_t size =
+        unclosed_.contains(held_) ? text.npos : text.find(end, known - std::min(known, end.size()));
     if (size == text.npos && !is_final) return text.npos;
     const std::string tag = std::exchange(held_, {});
-    const bool is_silent = tag != kOptions && tag != kJsonCall;
+    const bool is_silent = tag != kOptions && !IsOneOf(tag, kCalls);
     if (size == text.npos) {
         // The model has stopped before the end of the call, as the arguments in it show.
-        if (is_silent && !IsWithinLine() && BeginsArguments(text)) return text.size();
+        if (!IsWithinLine() && (text.empty() || (is_silent && BeginsArguments(text)))) return text.size();
         // It was only mentioned.
+        unclosed_.insert(tag);
         Emit("<" + tag + ">");
         return 0;
     }
-    const std::string_view inner = text.substr(0, size);
-    const std::string shown = is_silent ? "" : tag == kOptions ? OptionLines(inner) : WordsIn(inner);
-    if (tag == kOptions && !base::Trim(line_).empty()) Emit("\n");
-    Emit(shown);
+    if (tag == kOptions || tag == kJsonCall) {
+        const std::string_view inner = text.substr(0, size);
+        if (tag == kOptions && IsWithinLine()) Emit("\n");
+        Emit(tag == kOptions ? OptionLines(inner) : WordsIn(inner));
+    } else if (!is_silent) {
+        call_ = tag;
+        return 0;
+    }
     return size + end.size();
 }
 
@@ -219,6 +221,7 @@ void StreamSanitizer::TakeThinking(std::string_view tag) {
 void StreamSanitizer::Emit(std::string_view text) {
     if (depth_ > 0) hidden_ += text;
     if (depth_ > 0 || text.empty()) return;
+    has_begun_ |= text.find_first_not_of(kWhiteSpace) != text.npos;
     for (const char c : text)
         if (c == '\n') {
             if (line_ == "```") is_code_ = !is_code_;
@@ -226,7 +229,11 @@ void StreamSanitizer::Emit(std::string_view text) {
         } else if (line_.size() < kFence) {
             line_ += c;
         }
-    on_text_(text);
+    shown_ += text;
+}
+
+void StreamSanitizer::Show() {
+    if (has_begun_ && !shown_.empty()) on_text_(std::exchange(shown_, {}));
 }
 
 std::string VisibleText(std::string_view answer, std::vector<std::string_view> tools) {

@@ -2,7 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <ctime>
 #include <vector>
+
+#include "base/text/values.h"
 
 namespace agents {
 namespace {
@@ -52,7 +55,10 @@ TEST(StreamSanitizer, HidesReasoningAndNothingElse) {
          "|Hello|"},
         {{"<tool_call>{\"name\":\"read\",\"arguments\":{\"path\":\"a\"}}</tool_call>"}, "|"},
         {{"<tool_call> is a tag"}, "|<tool_call> is a tag"},
-        {{"Call <attempt_completion> with a <result>"}, "Call <attempt_completion> with a <result>|"},
+        {{"Call <attempt_completion> with a <result>"}, "Call |<attempt_completion> with a <result>"},
+        {{"Here you are. <attempt_completion>", "<result>5 books</result></attempt_completion>"},
+         "Here you are. |5 books|"},
+        {{"Here you are. <attempt_completion>5 books</attempt_completion>"}, "Here you are. 5 books|"},
         {{"```xml\n<attempt_completion>\n```\n"}, "```xml\n<attempt_completion>\n```\n|"},
     };
     for (const auto& one : cases) EXPECT_EQ(Shown(one.pieces), one.expected) << one.pieces.front();
@@ -70,7 +76,9 @@ TEST(StreamSanitizer, HidesTheCallsOfToolsThatAreWrittenAsText) {
         {"One moment. <bash><command>ls</command></bash> Done", "One moment.  Done"},
         {"One moment. <tool_call>{\"name\":\"read\",\"arguments\":{}}</tool_call>", "One moment."},
         {"<tool_call><function=bash><parameter=command>ls</parameter></function></tool_call>", ""},
-        {"<b>Hi</b>", "<b>Hi</b>"}};
+        {"<b>Hi</b>", "<b>Hi</b>"},
+        {"<mail>\n<read>true</read>\n</mail>", "<mail>\n<read>true</read>\n</mail>"},
+        {"<read></read>Hi", "Hi"}};
     for (const auto& [answer, expected] : cases) EXPECT_EQ(VisibleText(answer, {"bash", "read"}), expected);
 }
 
@@ -90,6 +98,23 @@ TEST(StreamSanitizer, ShowsTheSameWhereverTheTextIsCut) {
         sanitizer.Flush();
         EXPECT_EQ(cut, whole) << size;
     }
+}
+
+TEST(StreamSanitizer, IsSoonThroughAnyAnswer) {
+    const std::pair<std::string, std::string> answers[] = {{"", "<"},        {"", "<think></think>"},
+                                                           {"<think>", "<"}, {"<tool_call>", "<"},
+                                                           {"x", " <bash>"}, {"x <bash>", " "}};
+    const std::clock_t begin = std::clock();
+    for (const auto& [start, unit] : answers) {
+        std::string answer = start;
+        while (answer.size() < 100'000) answer += unit;
+        std::string shown;
+        StreamSanitizer sanitizer([&](std::string_view text) { shown += text; }, {"bash"});
+        for (std::size_t at = 0; at < answer.size(); at += 4) sanitizer.Write(std::string_view(answer).substr(at, 4));
+        sanitizer.Flush();
+        EXPECT_EQ(base::Trim(shown), VisibleText(answer, {"bash"})) << start << unit;
+    }
+    EXPECT_LT(std::clock() - begin, 5 * CLOCKS_PER_SEC);
 }
 
 }  // namespace
