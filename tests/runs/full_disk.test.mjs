@@ -85,6 +85,37 @@ test("of several scripts in one node, only those wait that haven't begun", async
   assert.deepEqual([callsOf("/fills"), callsOf("/follows")], [1, 1]);
 });
 
+test("rows that find no room are added once there is some, but not by runs on fast", async (t) => {
+  const shop = await startOneServer({ env: machine.env });
+  t.after(() => shop.stop());
+  const clerk = await administrator(shop);
+  const columns = [{ name: "item", type: "string" }];
+  const { uid } = await clerk.post("/v1/data_table/create", { name: "Orders", columns });
+  // Then the file of the tables is closed.
+  await shop.end();
+  await shop.start();
+  machine.fillDisk(true);
+  t.after(() => machine.fillDisk(false));
+  const order = async (engine) => {
+    const add = node("add", "data-table-insert", { table_uid: uid, rows: [{ item: engine }] });
+    const find = node("find", "data-table-query", { table_uid: uid }, "add");
+    const apps = [node("start", "start-trigger", {}, "find"), find, add];
+    return (await clerk.post("/v1/workflow/test", { name: "Order", desc: "", engine, apps })).uid;
+  };
+  const result = (uid) => clerk.post("/v1/execution/result", { uid });
+  const [waiting, failing] = [await order("standard"), await order("fast")];
+  await until(async () => (await result(failing)).status === "error", "a run on fast waits");
+  await pause(1500);
+  assert.equal((await result(waiting)).status, "doing");
+  machine.fillDisk(false);
+  await until(async () => (await result(waiting)).status === "done", "it doesn't go on");
+  const { rows } = await clerk.post("/v1/data_table/rows", { uid, limit: 9 });
+  assert.deepEqual(
+    rows.map(({ item }) => item),
+    ["standard"],
+  );
+});
+
 test("a server that was ended before the disk was full says so, and starts once there is room", async (t) => {
   const ended = await startOneServer({ env: machine.env });
   t.after(() => ended.stop());

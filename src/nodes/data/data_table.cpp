@@ -174,7 +174,7 @@ private:
     // Columns of times take the server's local times with their offsets, and all others the text as it is.
     void TakeMoments(std::string_view key, const std::vector<json::Object>& with_offsets,
                      std::vector<json::Object>& objects) const {
-        const auto table = tables_.GetDataTable(Project(), uid_);
+        const auto table = tables_.GetDataTable(Project(), uid_, !Execution().IsFast());
         const auto columns = table ? table->Columns() : std::vector<workspace::DataTableColumn>();
         const auto has_times = [&](std::string_view name) {
             const auto column = std::ranges::find(columns, name, &workspace::DataTableColumn::name);
@@ -213,7 +213,7 @@ private:
         const std::int64_t offset = std::max<std::int64_t>(Settings().Integer("offset"), 0);
         const std::vector<workspace::RowFilter> filters = Filters();
         const bool lacks_value = LacksValue();
-        const auto page = tables_.Read(Project(), uid_, [&](OpenDataTable& table) {
+        const auto read = [&](OpenDataTable& table) {
             // A condition that can't be applied would let every row pass, for whatever node comes next.
             for (std::size_t at = 0; at < filters.size(); ++at)
                 WithPlace(
@@ -221,7 +221,8 @@ private:
                     [&] { workspace::CheckRowFilter(filters[at], table.Columns()); });
             if (lacks_value) return OpenDataTable::RowPage();
             return table.GetDataTableRows(limit > 0 ? std::min(limit, kMaxLimit) : kDefaultLimit, offset, filters);
-        });
+        };
+        const auto page = tables_.Read(Project(), uid_, read, !Execution().IsFast());
         // The editor tells it. The output may be too large to come along with the run.
         const auto count = static_cast<std::int64_t>(page.rows.size());
         if (count < page.total - offset) SetParameter("found", json::Object{{"rows", count}, {"total", page.total}});

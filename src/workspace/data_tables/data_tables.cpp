@@ -113,12 +113,11 @@ accounts::Page<DataTable> DataTables::GetDataTableList(const std::string& projec
     });
 }
 
-std::optional<DataTable> DataTables::GetDataTable(const std::string& project, const std::string& uid) {
-    return Guarded([&] {
-        return DatabaseOf(project).Read([&](storage::Connection& connection) {
-            return connection.Find<DataTable>("where project=? and uid=?", project, uid);
-        });
-    });
+std::optional<DataTable> DataTables::GetDataTable(const std::string& project, const std::string& uid, bool may_wait) {
+    const auto find = [&](storage::Connection& connection) {
+        return connection.Find<DataTable>("where project=? and uid=?", project, uid);
+    };
+    return Guarded([&] { return DatabaseOf(project).Read(find); }, may_wait);
 }
 
 void DataTables::UpdateDataTableName(const std::string& project, const std::string& uid, const std::string& name) {
@@ -158,7 +157,7 @@ bool DataTables::ForgetProject(const std::string& project, const std::stop_token
 
 json::Value DataTables::WriteOnce(const std::string& step, const std::string& project, const std::string& uid,
                                   const std::function<json::Value(OpenDataTable&)>& work) {
-    return Guarded([&] {
+    const auto write = [&] {
         storage::Database& database = DatabaseOf(project);
         std::vector<std::string> stored;
         {
@@ -183,7 +182,8 @@ json::Value DataTables::WriteOnce(const std::string& step, const std::string& pr
             steps.insert(steps.end(), stored.begin(), stored.end());
             throw;
         }
-    });
+    };
+    return Guarded(write, true);
 }
 
 void DataTables::ForgetStep(const std::string& project, std::string step) {

@@ -38,22 +38,22 @@ public:
     // Newest first; those whose names contain the keyword.
     accounts::Page<DataTable> GetDataTableList(const std::string& project, const std::string& keyword,
                                                std::int64_t limit, std::int64_t offset);
-    std::optional<DataTable> GetDataTable(const std::string& project, const std::string& uid);
+    std::optional<DataTable> GetDataTable(const std::string& project, const std::string& uid, bool may_wait = false);
     // These two do nothing when the project has no such table.
     void UpdateDataTableName(const std::string& project, const std::string& uid, const std::string& name);
     void DeleteDataTable(const std::string& project, const std::string& uid);
     bool ForgetProject(const std::string& project, const std::stop_token& stop) override;
 
     // `work` gets the OpenDataTable and may return a result. Throws Error (notExist) when the project has no such
-    // table. All that one Write does happens, or nothing; it may run more than once.
+    // table. All that one Write does happens, or nothing; it may run more than once. Steps that `may_wait` for the end
+    // of an outage get storage::Unavailable.
     template <class Work>
-    auto Read(const std::string& project, const std::string& uid, Work&& work) {
-        return Guarded([&] {
-            return DatabaseOf(project).Read([&](storage::Connection& connection) {
-                OpenDataTable table(connection, Need(connection, project, uid));
-                return work(table);
-            });
-        });
+    auto Read(const std::string& project, const std::string& uid, Work&& work, bool may_wait = false) {
+        const auto read = [&](storage::Connection& connection) {
+            OpenDataTable table(connection, Need(connection, project, uid));
+            return work(table);
+        };
+        return Guarded([&] { return DatabaseOf(project).Read(read); }, may_wait);
     }
     template <class Work>
     auto Write(const std::string& project, const std::string& uid, Work&& work) {
@@ -90,13 +90,14 @@ private:
         }
     }
 
-    // An outage of the file must fail its callers: a run would wait for the main database, for as long as it takes.
+    // Nobody waits for a damaged file.
     template <class Work>
-    auto Guarded(Work&& work) {
+    auto Guarded(Work&& work, bool may_wait = false) {
         try {
             return work();
         } catch (const storage::Unavailable& outage) {
-            if (databases_) throw;
+            const bool is_damaged = dynamic_cast<const storage::Damaged*>(&outage) != nullptr;
+            if (databases_ || (may_wait && !is_damaged)) throw;
             throw base::Error(base::codes::kInternal, "database not available", outage.Cause());
         }
     }
