@@ -150,5 +150,66 @@ TEST_P(CrontabTest, ARestartMakesUpForWhatWasMissedOnce) {
     EXPECT_EQ(CountRuns(), 1);
 }
 
+// Two processes fire. One schedule is due each second, the other three times and then not for an hour.
+TEST_P(CrontabTest, AnOutageIsMadeUpForOnce) {
+    while (UnixNow() % 60 > 50) std::this_thread::sleep_for(100ms);
+    triggers::Schedules other(*databases_, services_->runs);
+    triggers::Scheduler one;
+    triggers::Scheduler two;
+    schedules_->Start(one);
+    const auto last = UnixNow() + 4;
+    const auto second = last % 60;
+    const auto hourly =
+        saver_
+            ->CreateWorkflow("en", "p", "ann",
+                             Document(fmt::format("{}-{} {} * * * *", second - 2, second, last / 60 % 60)))
+            .id;
+    saver_->CreateWorkflow("en", "p", "ann", Document("* * * * * *"));
+    other.Start(two);
+    const auto rename = [&](const char* from, const char* to) {
+        databases_->Main().Write([&](storage::Connection& connection) {
+            connection.Execute(fmt::format("alter table {} rename to {}", from, to));
+        });
+    };
+    rename("crontab_log", "crontab_log_away");
+    const auto begin = UnixNow();
+    std::this_thread::sleep_until(base::Time(std::chrono::seconds(last + 1)));
+    rename("crontab_log_away", "crontab_log");
+    const auto end = UnixNow();
+    std::this_thread::sleep_until(base::Time(std::chrono::seconds(last + 12)));
+
+    std::vector<std::int64_t> made_up;
+    for (const auto& row : Log())
+        if (row.workflowId == hourly) made_up.push_back(row.due);
+        else EXPECT_TRUE(row.due <= begin || row.due >= end - 1) << row.due - begin;
+    EXPECT_EQ(made_up, std::vector{last});
+    EXPECT_EQ(CountRuns(), std::int64_t(Log().size()));
+}
+
+TEST_P(CrontabTest, SecondsThatWaitForTheDatabaseDoNotAllStartAtOnce) {
+    triggers::Schedules other(*databases_, services_->runs);
+    triggers::Scheduler one;
+    triggers::Scheduler two;
+    schedules_->Start(one);
+    const auto id = saver_->CreateWorkflow("en", "p", "ann", Document("* * * * * *")).id;
+    other.Start(two);
+    while (Log().empty()) std::this_thread::sleep_for(20ms);
+    const auto begin = UnixNow();
+    const auto hold_up = [&](storage::Connection& connection) {
+        for (std::int64_t due = begin + 1; due <= begin + 5; ++due) {
+            triggers::CrontabLog row{.workflowId = id, .due = due};
+            connection.Insert(row);
+        }
+        std::this_thread::sleep_for(5s);
+        base::ThrowInternal("none of this has happened");
+    };
+    EXPECT_THROW(databases_->Main().Write(hold_up), base::Error);
+    const auto end = UnixNow();
+    std::this_thread::sleep_for(2s);
+    const auto log = Log();
+    EXPECT_GT(log.back().due, end);
+    for (const auto& row : log) EXPECT_TRUE(row.due <= begin || row.due >= end - 1) << row.due - begin;
+}
+
 }  // namespace
 }  // namespace server

@@ -13,7 +13,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto kMaxDelay = 1h;  // how long a due time that can't be handled at once is retried
+constexpr auto kMaxDelay = 1h;  // how long a due time that has passed without a run may still get one
+constexpr auto kRetry = 10s;
 
 Moment Now() { return std::chrono::floor<std::chrono::seconds>(base::Now()); }
 
@@ -43,12 +44,21 @@ bool IsInForce(storage::Connection& main, const CrontabLog& row) {
     return stored && (stored->cron == row.cron || row.due <= stored->since);
 }
 
+// Whether the next due time has come while this one waited, for example for the database: then only that one counts. A
+// schedule for each second may be a second late.
+bool IsOvertaken(const CrontabLog& row) {
+    const Moment due{std::chrono::seconds(row.due)};
+    const auto next = NextDue(ParseSchedule(row.cron), due, LocalZone);
+    return next && *next <= Now() && Now() - due > 1s;
+}
+
 // The log lies in the project's database, so whoever sees its row sees the run, too. Without shards, the schedule is
 // read in the same transaction.
 void WriteLog(storage::Database& main, storage::Connection& connection, CrontabLog row) {
     if (!main.Read([&](storage::Connection& in_main) { return IsInForce(in_main, row); }))
         throw base::Error(base::codes::kNotExist, std::string(storage::kNoRow));
     connection.Insert(row);
+    if (IsOvertaken(row)) base::ThrowInvalid("its next due time has come");
 }
 
 void CleanLogIn(storage::Database& database, const std::stop_token& stop) {
@@ -205,7 +215,8 @@ void Schedules::StartRun(const Crontab& schedule, Moment due, bool is_retry) {
             return;
         }
         // A workflow that is refused now will be refused again.
-        const bool tries_again = error.Code() != base::codes::kInvalidParams && Now() - due < kMaxDelay;
+        const bool tries_again = error.Code() != base::codes::kInvalidParams &&
+                                 AfterRestart(ParseSchedule(schedule.cron), due - 1s, Now() + kRetry, LocalZone) < due;
         // Once for each due time: an outage may last for hundreds of them.
         if (!is_retry || !tries_again)
             base::log::Error("[crontab] workflow {} can't start its run of {}{}: {} {}", workflow_id,
@@ -217,7 +228,7 @@ void Schedules::StartRun(const Crontab& schedule, Moment due, bool is_retry) {
 // The database was full or out of reach.
 void Schedules::TryAgain(const Crontab& schedule, Moment due) {
     const std::string name = fmt::format("{} of {}", schedule.workflowId, due.time_since_epoch().count());
-    const Moment then = Now() + 10s;
+    const Moment then = Now() + kRetry;
     scheduler_->AddTask(
         name, [then](Moment moment) { return moment < then ? std::optional(then) : std::nullopt; },
         [this, name, schedule, due](Moment) {
