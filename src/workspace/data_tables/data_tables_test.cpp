@@ -5,6 +5,8 @@
 
 #include <boost/algorithm/string/replace.hpp>
 
+#include <ctime>
+#include <fstream>
 #include <thread>
 
 #include "accounts/test_accounts.h"
@@ -296,6 +298,46 @@ TEST_P(DataTablesTest, ColumnsChangeWithTheirTableOrNotAtAll) {
                             R"({"name":"code","type":"string","unique":true}])");
     EXPECT_GT(Add(uid, "{}"), 3) << "ids of deleted rows must not come back";
     EXPECT_EQ(FailureOf([&] { Add(uid, R"({"mail": "a@b"})"); }), "the table has no column 'mail'");
+}
+
+TEST_P(DataTablesTest, RowsStayAsTheyAreWhenSeveralColumnsCome) {
+    const auto uid = Create({"code:string!", "gone:number", "due:datetime"});
+    for (const char* row : {R"({"code": "a", "gone": 1, "due": "2026-03-02"})", R"({"code": "b"})", R"({"code": "c"})"})
+        Add(uid, row);
+    tables_->Write("p", uid, [](OpenDataTable& table) {
+        table.DeleteDataTableColumn("gone");
+        table.DeleteDataTableRows({3});
+    });
+    const auto times = [&] {
+        const json::Object first = Page(uid).rows.back();
+        return std::pair(first.at("createdAt"), first.at("updatedAt"));
+    };
+    const auto before = times();
+    const std::string columns = Columns(uid);
+    EXPECT_NE(FailureOf([&] { Import(uid, "code,x,y\nd,1,e\na,2,f\n"); }), "");
+    EXPECT_EQ(Columns(uid), columns);
+
+    Import(uid, "code,x,y\nd,1,e\n");
+    const json::Object added = Page(uid).rows.front();
+    EXPECT_GT(added.at("id").as_int64(), 3);
+    EXPECT_EQ(added.at("y"), "e");
+    EXPECT_EQ(Rows(uid, R"([{"column": "code", "operator": "not_equals", "value": "d"}])"),
+              R"([{"id":2,"code":"b","due":null,"x":null,"y":null},)"
+              R"({"id":1,"code":"a","due":"2026-03-02T00:00:00Z","x":null,"y":null}])");
+    EXPECT_EQ(times(), before);
+    EXPECT_NE(FailureOf([&] { Add(uid, R"({"code": "a"})"); }), "");
+    tables_->Write("p", uid, [](OpenDataTable& table) { table.DeleteDataTableColumn("code"); });
+    EXPECT_EQ(Page(uid).total, 3);
+}
+
+TEST_P(DataTablesTest, AThousandColumnsComeSoonBesideOtherWideTables) {
+    if (IsShared()) GTEST_SKIP() << "MySQL takes fewer";
+    std::string csv = "0";
+    for (int column = 1; column < 1000; ++column) csv += fmt::format(",{}", column);
+    csv += "\n" + csv + "\n";
+    const std::clock_t begin = std::clock();
+    for (int table = 0; table < 10; ++table) Import(Create({}), csv);
+    EXPECT_LT(std::clock() - begin, 10 * CLOCKS_PER_SEC);
 }
 
 TEST_P(DataTablesTest, OneWriteIsDoneWhollyOrNotAtAll) {
@@ -648,6 +690,30 @@ TEST_P(DataTablesTest, AStepIsDoneOnceEvenIfItIsRepeatedAfterARestart) {
     EXPECT_NE(FailureOf([&] { tables_->WriteOnce("run#4", "q", uid, {}); }), "");
     EXPECT_EQ(step("run#3"), "3");
     EXPECT_EQ(step("run#1"), "4");
+}
+
+TEST_P(DataTablesTest, AStepWaitsWhileTheFileCannotBeUsedUnlessItIsDamaged) {
+    if (IsShared()) GTEST_SKIP() << "there the main database decides";
+    const auto uid = Create({"a:string"});
+    const auto add = [](OpenDataTable& table) { return json::Value(table.AddDataTableRow({})); };
+    const auto failures = [&] {
+        return std::pair(FailureOf([&] { tables_->WriteOnce("run#1", "p", uid, add); }),
+                         FailureOf([&] { tables_->Write("p", uid, add); }));
+    };
+    tables_.reset();
+    const std::filesystem::path log = File().native() + "-wal";
+    std::filesystem::create_directory(log);
+    Open();
+    const std::string waits(storage::kUnavailable);
+    const std::string fails = "database not available";
+    EXPECT_EQ(failures(), std::pair(waits, fails));
+    std::filesystem::remove(log);
+    EXPECT_EQ(failures(), std::pair(std::string(), std::string()));
+
+    tables_.reset();
+    std::ofstream(File()) << std::string(4096, 'x');
+    Open();
+    EXPECT_EQ(failures(), std::pair(fails, fails));
 }
 
 // Each process of a cluster may have tables from a time when they weren't shared.

@@ -34,6 +34,7 @@ public:
     // The first cell that can be read in both ways, if the column doesn't tell.
     std::optional<std::size_t> UnclearRow() const { return evidence_.Way() ? std::nullopt : unclear_row_; }
 
+    bool IsInFile() const { return place_.has_value(); }
     std::string_view Text(std::size_t row) const { return place_ ? file_.Cell(row, *place_) : std::string_view(); }
     // The cell as programs write it, if it is written in this way. "" when that makes no difference.
     std::string Plain(std::size_t row, bool way) const;

@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <vector>
 
 #include "base/text/characters.h"
@@ -40,10 +41,8 @@ public:
 
     // The first column of this name, in whatever letter case.
     std::optional<std::size_t> Find(std::string_view name) const {
-        const std::string composed = base::Composed(name);
-        for (std::size_t column = 0; column < columns_; ++column)
-            if (base::SameIgnoringCase(Name(column), composed)) return column;
-        return std::nullopt;
+        const auto found = places_.find(base::Lower(base::Composed(name)));
+        return found == places_.end() ? std::nullopt : std::optional(found->second);
     }
 
     // Visits the filled cells of a column, until one fails the test.
@@ -72,10 +71,17 @@ private:
         return names;
     }
 
+    std::unordered_map<std::string, std::size_t> Places() const {
+        std::unordered_map<std::string, std::size_t> places;
+        for (std::size_t column = 0; column < columns_; ++column) places.emplace(base::Lower(Name(column)), column);
+        return places;
+    }
+
     const Sheet& sheet_;
     const std::size_t heading_;
     const std::size_t columns_ = LongestRow();
     const std::vector<std::string> names_ = ReadNames();
+    const std::unordered_map<std::string, std::size_t> places_ = Places();
 };
 
 }  // namespace workspace

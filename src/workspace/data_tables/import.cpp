@@ -23,6 +23,8 @@
 namespace workspace {
 namespace {
 
+constexpr std::size_t kMaxHeadingBytes = 4096;
+
 // The columns of a file, beside those of a table.
 struct Comparison {
     std::vector<DataTableColumn> lacking;  // in the table
@@ -40,8 +42,14 @@ Comparison Compare(const OpenDataTable& table, const FileRows& file, const Notat
         else if (file.Find(name) != column) reason = "repeated";
         if (reason.empty()) {
             has_columns = true;
-            if (!table.FindColumn(name))
-                found.lacking.push_back({.name = name, .type = TypeOfColumn(file, column, notation)});
+            if (table.FindColumn(name)) continue;
+            if (name.size() > kMaxHeadingBytes)
+                base::ThrowInvalid(
+                    fmt::format("the heading of column {} is too long: at most {} bytes", column + 1, kMaxHeadingBytes),
+                    base::OnPages("data_import.long_heading")
+                        .With("column", std::to_string(column + 1))
+                        .With("max", std::to_string(kMaxHeadingBytes)));
+            found.lacking.push_back({.name = name, .type = TypeOfColumn(file, column, notation)});
         } else if (!file.IsEmpty(column)) {
             found.left_out.push_back({name, static_cast<std::int64_t>(column) + 1, std::string(reason)});
         }
@@ -164,9 +172,13 @@ LeftOut ImportDataTableRows(OpenDataTable& table, const Sheet& sheet, bool overw
         for (FileColumn& source : sources)
             if (source.Column().type == convention.type) source.Follow(evidence);
     }
+    // The table may have many others, which get nothing.
+    std::vector<std::size_t> columns;
+    for (std::size_t at = 0; at < sources.size(); ++at)
+        if (sources[at].IsInFile()) columns.push_back(at);
     const auto is_filled = [&](std::size_t row) {
-        return std::ranges::any_of(sources,
-                                   [&](const FileColumn& source) { return !base::Trim(source.Text(row)).empty(); });
+        return std::ranges::any_of(columns,
+                                   [&](std::size_t column) { return !base::Trim(sources[column].Text(row)).empty(); });
     };
 
     const auto name_line = [&](std::size_t row, const auto& work) {
@@ -180,29 +192,29 @@ LeftOut ImportDataTableRows(OpenDataTable& table, const Sheet& sheet, bool overw
         }
     };
 
-    RowBatch batch(sources.size());
+    RowBatch batch(columns.size());
     std::vector<std::size_t> batched;  // their rows in the file
     const auto insert = [&] {
         if (batched.empty()) return;
         try {
-            table.InsertRows(batch);
+            table.InsertRows(columns, batch);
         } catch (const base::Failure&) {
             // Which of them was it?
             for (std::size_t at = 0; at < batched.size(); ++at)
-                name_line(batched[at], [&] { table.InsertRow(batch.Row(at)); });
+                name_line(batched[at], [&] { table.InsertRow(columns, batch.Row(at)); });
         }
         batch.Clear();
         batched.clear();
     };
 
     bool clears = overwrite;
-    std::vector<storage::Bound> cells(sources.size());
+    std::vector<storage::Bound> cells(columns.size());
     for (std::size_t row = file.FirstRow(); row < file.EndRow(); ++row) {
         if (!is_filled(row)) continue;
         // A file without rows leaves the table as it is.
         if (std::exchange(clears, false)) table.ClearDataTableRows();
         name_line(row, [&] {
-            for (std::size_t at = 0; at < sources.size(); ++at) cells[at] = sources[at].Cell(row);
+            for (std::size_t at = 0; at < columns.size(); ++at) cells[at] = sources[columns[at]].Cell(row);
         });
         batch.Add(cells);
         batched.push_back(row);

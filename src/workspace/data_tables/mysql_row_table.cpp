@@ -71,9 +71,10 @@ public:
     void Create() override { TakeTurn(); }
     void Drop() override { TakeTurn(); }
 
-    void AddColumns(const std::vector<DataTableColumn>& columns) override {
-        const std::vector<std::string> names = Change().TakeColumns(columns);
-        for (std::size_t at = 0; at < columns.size(); ++at) sql_names_[columns[at].name] = names[at];
+    void AddColumns(const std::vector<DataTableColumn>& columns, std::size_t added) override {
+        const std::vector<DataTableColumn> lacking(columns.end() - static_cast<std::ptrdiff_t>(added), columns.end());
+        const std::vector<std::string> names = Change().TakeColumns(lacking);
+        for (std::size_t at = 0; at < added; ++at) sql_names_[lacking[at].name] = names[at];
     }
     void DropColumn(const DataTableColumn& column, const std::vector<DataTableColumn>& /*columns*/) override {
         TakeTurn();

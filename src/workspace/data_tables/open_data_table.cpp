@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <numeric>
 
 #include "base/reason.h"
 #include "base/text/characters.h"
@@ -16,7 +17,8 @@ namespace {
 
 // SQLite binds at most 32,766 values.
 constexpr std::size_t kMaxBoundIds = 10'000;
-constexpr std::size_t kFixedColumns = 3;  // id, created_at and updated_at
+constexpr std::string_view kFixedNames = "id, created_at, updated_at";
+constexpr std::size_t kFixedColumns = 3;
 // A page is held whole, more than once.
 constexpr std::size_t kMaxPageBytes = std::size_t(64) << 20;
 constexpr std::size_t kBytesOfCell = 200;  // beside its text: its name, its place, and both again in the answer
@@ -30,7 +32,9 @@ OpenDataTable::OpenDataTable(storage::Connection& connection, const DataTable& t
       now_(RowTime(base::Now())),
       described_columns_(table.columns),
       columns_(table.Columns()),
-      row_count_(table.rowCount) {}
+      row_count_(table.rowCount) {
+    FindPlaces();
+}
 
 OpenDataTable::RowPage OpenDataTable::GetDataTableRows(std::int64_t limit, std::int64_t offset,
                                                        const std::vector<RowFilter>& filters) {
@@ -91,20 +95,20 @@ std::int64_t OpenDataTable::AddDataTableRow(const json::Object& values) {
         const DataTableColumn& column = NeedColumn(name);
         cells[&column - columns_.data()] = ToCell(column, value, made[at++]);
     }
-    return InsertRow(cells);
+    return InsertRow(AllColumns(), cells);
 }
 
-std::int64_t OpenDataTable::InsertRow(std::span<const storage::Bound> cells) {
+std::int64_t OpenDataTable::InsertRow(std::span<const std::size_t> columns, std::span<const storage::Bound> cells) {
     inserted_.clear();
     AppendRow(cells);
-    Insert(1);
+    Insert(columns, 1);
     return connection_.LastId();
 }
 
-void OpenDataTable::InsertRows(const RowBatch& batch) {
+void OpenDataTable::InsertRows(std::span<const std::size_t> columns, const RowBatch& batch) {
     inserted_.clear();
     for (std::size_t at = 0; at < batch.Rows(); ++at) AppendRow(batch.Row(at));
-    Insert(batch.Rows());
+    Insert(columns, batch.Rows());
 }
 
 void OpenDataTable::AppendRow(std::span<const storage::Bound> cells) {
@@ -118,7 +122,7 @@ void OpenDataTable::TakeRows(OpenDataTable& from, std::int64_t last_id) {
         inserted_.clear();
         for (std::size_t at = 0; at < batch.Rows(); ++at)
             inserted_.insert(inserted_.end(), batch.Row(at).begin(), batch.Row(at).end());
-        if (batch.Rows() > 0) Insert(batch.Rows());
+        if (batch.Rows() > 0) Insert(AllColumns(), batch.Rows());
         batch.Clear();
     };
     std::int64_t highest = 0;
@@ -149,18 +153,23 @@ void OpenDataTable::TakeRows(OpenDataTable& from, std::int64_t last_id) {
     // A database counts on from the greatest id that it has seen.
     inserted_.assign(row.size(), storage::Bound());
     inserted_[0] = last_id;
-    Insert(1);
+    Insert(AllColumns(), 1);
     DeleteDataTableRows({last_id});
 }
 
-void OpenDataTable::Insert(std::size_t rows) {
-    if (rows != insert_sql_rows_) {
+void OpenDataTable::Insert(std::span<const std::size_t> columns, std::size_t rows) {
+    if (rows != insert_sql_rows_ || !std::ranges::equal(columns, insert_sql_columns_)) {
+        std::string names(kFixedNames);
         std::string row = "(?, ?, ?";
-        for (std::size_t column = 0; column < columns_.size(); ++column) row += ", ?";
+        for (const std::size_t column : columns) {
+            names += ", " + rows_->NameOf(columns_[column]);
+            row += ", ?";
+        }
         row += ")";
-        insert_sql_ = fmt::format("insert into {} ({}) values {}", rows_->Name(), ColumnNames(), row);
+        insert_sql_ = fmt::format("insert into {} ({}) values {}", rows_->Name(), names, row);
         for (std::size_t more = 1; more < rows; ++more) insert_sql_.append(", ").append(row);
         insert_sql_rows_ = rows;
+        insert_sql_columns_.assign(columns.begin(), columns.end());
     }
     added_rows_ += Change(insert_sql_, inserted_);
 }
@@ -213,9 +222,10 @@ void OpenDataTable::AddDataTableColumns(const std::vector<DataTableColumn>& colu
             base::ThrowInternal(fmt::format("column name '{}' is reserved", column.name));
         if (FindColumn(column.name)) base::ThrowInternal(fmt::format("column '{}' already exists", column.name));
         columns_.push_back(column);
+        AddPlace(columns_.size() - 1);
     }
     rows_->RequireRoom(columns_);
-    rows_->AddColumns(columns);
+    rows_->AddColumns(columns_, columns.size());
     has_new_columns_ = true;
     insert_sql_rows_ = 0;
 }
@@ -225,20 +235,30 @@ void OpenDataTable::DeleteDataTableColumn(std::string_view name) {
     if (column == columns_.end()) base::ThrowInternal(fmt::format("column '{}' not found", name));
     rows_->DropColumn(*column, columns_);
     columns_.erase(column);
+    FindPlaces();
     has_new_columns_ = true;
     insert_sql_rows_ = 0;
 }
 
 const DataTableColumn* OpenDataTable::FindColumn(std::string_view name) const {
-    const auto find = [&](const auto& is_wanted) {
-        const auto column = std::ranges::find_if(columns_, is_wanted, &DataTableColumn::name);
-        return column == columns_.end() ? nullptr : &*column;
-    };
-    const auto* const column = find([&](std::string_view one) { return base::SameIgnoringCase(one, name); });
-    if (column || base::IsAscii(name)) return column;
+    auto place = places_.find(base::Lower(name));
     // Headings from a Mac may have their accents as characters of their own.
-    const std::string composed = base::Composed(name);
-    return find([&](std::string_view one) { return base::SameIgnoringCase(base::Composed(one), composed); });
+    if (place == places_.end() && !base::IsAscii(name)) place = places_.find(base::Lower(base::Composed(name)));
+    return place == places_.end() ? nullptr : &columns_[place->second];
+}
+
+void OpenDataTable::FindPlaces() {
+    places_.clear();
+    // The same name counts before one that is only composed in another way.
+    for (std::size_t column = 0; column < columns_.size(); ++column)
+        places_.emplace(base::Lower(columns_[column].name), column);
+    for (std::size_t column = 0; column < columns_.size(); ++column) AddPlace(column);
+}
+
+void OpenDataTable::AddPlace(std::size_t column) {
+    const std::string& name = columns_[column].name;
+    places_.emplace(base::Lower(name), column);
+    places_.emplace(base::Lower(base::Composed(name)), column);
 }
 
 const DataTableColumn& OpenDataTable::NeedColumn(std::string_view name) const {
@@ -246,8 +266,14 @@ const DataTableColumn& OpenDataTable::NeedColumn(std::string_view name) const {
     RefuseUnknownColumn(name);
 }
 
+std::vector<std::size_t> OpenDataTable::AllColumns() const {
+    std::vector<std::size_t> all(columns_.size());
+    std::iota(all.begin(), all.end(), 0);
+    return all;
+}
+
 std::string OpenDataTable::ColumnNames() const {
-    std::string names = "id, created_at, updated_at";
+    std::string names(kFixedNames);
     for (const DataTableColumn& column : columns_) names += ", " + rows_->NameOf(column);
     return names;
 }

@@ -6,6 +6,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <vector>
 
 #include "storage/connection.h"
@@ -41,10 +42,10 @@ public:
     // Returns how many there were.
     std::int64_t DeleteDataTableRows(const std::vector<std::int64_t>& ids);
     void ClearDataTableRows();
-    // One cell for each column, in their order, as ToCell gives them.
-    std::int64_t InsertRow(std::span<const storage::Bound> cells);
+    // One cell for each of these columns, by their places, as ToCell gives them. The others stay empty.
+    std::int64_t InsertRow(std::span<const std::size_t> columns, std::span<const storage::Bound> cells);
     // Many such rows, or none of them.
-    void InsertRows(const RowBatch& batch);
+    void InsertRows(std::span<const std::size_t> columns, const RowBatch& batch);
 
     // For a long write. Whoever wants to change the columns meanwhile waits alone: MySQL would let all others wait,
     // too.
@@ -71,9 +72,12 @@ private:
     const DataTableColumn& NeedColumn(std::string_view name) const;
     // Their names as part of a statement, with those that every table has.
     std::string ColumnNames() const;
+    std::vector<std::size_t> AllColumns() const;
+    void FindPlaces();
+    void AddPlace(std::size_t column);
     // A new row's values come to `inserted_`, from which they are inserted.
     void AppendRow(std::span<const storage::Bound> cells);
-    void Insert(std::size_t rows);
+    void Insert(std::span<const std::size_t> columns, std::size_t rows);
     std::int64_t Change(const std::string& sql, std::span<const storage::Bound> values = {});
 
     storage::Connection& connection_;
@@ -82,11 +86,13 @@ private:
     const std::string now_;  // of everything that this transaction changes
     const std::string described_columns_;
     std::vector<DataTableColumn> columns_;
+    std::unordered_map<std::string, std::size_t> places_;  // by their names, in small letters
     bool has_new_columns_ = false;
     std::int64_t added_rows_ = 0;
     const std::int64_t row_count_;
     std::string insert_sql_;
     std::size_t insert_sql_rows_ = 0;
+    std::vector<std::size_t> insert_sql_columns_;
     std::vector<storage::Bound> inserted_;
 };
 

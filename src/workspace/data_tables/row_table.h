@@ -36,7 +36,8 @@ public:
     virtual void TakeTurn() = 0;
     virtual void Create() = 0;
     virtual void Drop() = 0;
-    virtual void AddColumns(const std::vector<DataTableColumn>& columns) = 0;
+    // `columns` are all that it has then. The last ones are new.
+    virtual void AddColumns(const std::vector<DataTableColumn>& columns, std::size_t added) = 0;
     // `columns` are all that it has, also this one.
     virtual void DropColumn(const DataTableColumn& column, const std::vector<DataTableColumn>& columns) = 0;
     // What the table's description says of its columns.

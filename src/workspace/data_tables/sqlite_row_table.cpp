@@ -25,7 +25,8 @@ constexpr std::string_view kFixedColumns =
 // The columns have the names that people gave them, and change within the transaction.
 class InSqlite final : public RowTable {
 public:
-    InSqlite(storage::Connection& connection, const DataTable& table) : RowTable(connection, table) {}
+    InSqlite(storage::Connection& connection, const DataTable& table)
+        : RowTable(connection, table), rows_(static_cast<std::size_t>(std::max<std::int64_t>(table.rowCount, 0))) {}
 
     std::string NameOf(const DataTableColumn& column) const override { return QuotedName(column.name); }
     std::string UtcOf(std::string_view cell) const override { return fmt::format("datetime({})", cell); }
@@ -48,8 +49,12 @@ public:
     void Create() override { connection_.Execute(fmt::format("create table {} ({})", name_, kFixedColumns)); }
     void Drop() override { connection_.Execute("drop table if exists " + name_); }
 
-    void AddColumns(const std::vector<DataTableColumn>& columns) override {
-        for (const DataTableColumn& column : columns) {
+    void AddColumns(const std::vector<DataTableColumn>& columns, std::size_t added) override {
+        // For each single one, SQLite reads the definitions of all tables again. Copying some rows is quicker.
+        constexpr std::size_t kRowsPerColumn = 100;
+        const std::size_t had = columns.size() - added;
+        if (added > 1 && rows_ < added * kRowsPerColumn) return MakeAnew(columns, had);
+        for (const DataTableColumn& column : std::span(columns).subspan(had)) {
             connection_.Execute(fmt::format("alter table {} add column {}", name_, Definition(column)));
             // An index of its own can be dropped with the column; a constraint would stay.
             if (column.unique) CreateIndexOf(column);
@@ -58,7 +63,8 @@ public:
 
     void DropColumn(const DataTableColumn& column, const std::vector<DataTableColumn>& columns) override {
         if (column.unique) {
-            if (!HasIndexOf(column)) ReplaceConstraints(columns);
+            // No column can leave a constraint of its SQL table.
+            if (!HasIndexOf(column)) MakeAnew(columns, columns.size());
             connection_.Execute("drop index " + QuotedName(IndexOf(column)));
         }
         connection_.Execute(fmt::format("alter table {} drop column {}", name_, QuotedName(column.name)));
@@ -82,16 +88,16 @@ private:
             .has_value();
     }
 
-    // A unique column may be so by a constraint of the SQL table, which no column can leave. A new SQL table with the
-    // same rows has indexes instead.
-    void ReplaceConstraints(const std::vector<DataTableColumn>& columns) {
+    // Replaces the SQL table, which has only the first of these columns, by one that has them all. Where the old one
+    // has constraints, that has indexes.
+    void MakeAnew(const std::vector<DataTableColumn>& columns, std::size_t had) {
         const std::string name = "dt_" + uid_;
         const std::string plain = name + "_plain";
         std::string definitions(kFixedColumns);
         std::string names = "id, created_at, updated_at";
-        for (const DataTableColumn& column : columns) {
-            definitions += ", " + Definition(column);
-            names += ", " + QuotedName(column.name);
+        for (std::size_t at = 0; at < columns.size(); ++at) {
+            definitions += ", " + Definition(columns[at]);
+            if (at < had) names += ", " + QuotedName(columns[at].name);
         }
         connection_.Execute(fmt::format("create table {} ({})", QuotedName(plain), definitions));
         connection_.Execute(
@@ -104,6 +110,8 @@ private:
         for (const DataTableColumn& column : columns)
             if (column.unique) CreateIndexOf(column);
     }
+
+    const std::size_t rows_;  // when this write began
 };
 
 }  // namespace
