@@ -12,7 +12,17 @@
 namespace nodes {
 namespace {
 
-constexpr std::size_t kMaxBytes = std::size_t(256) << 20;
+// Rows without common members make a table with the square of their number of cells.
+constexpr std::size_t kMaxCells = 10'000'000;
+
+[[noreturn]] void RefuseContent(std::string message) {
+    base::ThrowInvalid(std::move(message), base::Because("no_records").At("content"));
+}
+
+void RequireRoom(std::size_t cells) {
+    if (cells > kMaxCells)
+        base::ThrowInvalid("the table has more than 10 million cells", base::Because("large_table").At("content"));
+}
 
 // Collects the cells while the text is read: a list of a million rows never lies in memory as values. Numbers keep the
 // digits that they were written with.
@@ -25,12 +35,9 @@ public:
     using Failure = boost::system::error_code;
     using View = boost::json::string_view;
 
-    // A step of the way to a value: a member's name, or an index.
     struct Place {
-        int above = -1;
-        std::string step;
         bool isColumn = false;
-        std::map<std::string, int, std::less<>> below = {};
+        std::map<std::string, int> below = {};  // by a member's name, or an index
     };
     enum class Rows {
         Elements,  // each element of the list is one
@@ -85,7 +92,7 @@ private:
         const auto found = places[static_cast<std::size_t>(level.place)].below.find(step);
         if (found != places[static_cast<std::size_t>(level.place)].below.end()) return found->second;
         const int added = static_cast<int>(places.size());
-        places.push_back({.above = level.place, .step = step});
+        places.emplace_back();
         places[static_cast<std::size_t>(level.place)].below.emplace(step, added);
         return added;
     }
@@ -107,7 +114,7 @@ private:
     bool Add(View rest) {
         text_.append(rest);
         std::string text = std::exchange(text_, {});
-        if (levels_.empty()) base::ThrowInvalid("Unsupported JSON structure.");
+        if (levels_.empty()) RefuseContent("Unsupported JSON structure.");
         if (IsElement()) {
             holdsOthers = true;
             return true;
@@ -128,8 +135,8 @@ Reader Read(std::string_view text, Reader::Rows rows) {
     boost::json::basic_parser<Reader> parser({.max_depth = kMaxDepth}, rows);
     boost::system::error_code failure;
     const std::size_t size = parser.write_some(false, text.data(), text.size(), failure);
-    if (failure) base::ThrowInvalid("the content is no JSON: " + failure.message());
-    if (size < text.size()) base::ThrowInvalid("the content is no JSON: more follows after its end");
+    if (failure) RefuseContent("the content is no JSON: " + failure.message());
+    if (size < text.size()) RefuseContent("the content is no JSON: more follows after its end");
     return std::move(parser.handler());
 }
 
@@ -159,26 +166,21 @@ CsvTable CsvTable::FromJson(std::string_view text) {
     Reader read = Read(text, Reader::Rows::Elements);
     if (read.isList && read.holdsOthers) read = Read(text, Reader::Rows::Whole);
 
-    std::vector<std::pair<std::vector<std::string_view>, int>> ways;
-    for (std::size_t place = 0; place < read.places.size(); ++place) {
-        if (!read.places[place].isColumn) continue;
-        std::vector<std::string_view> way;
-        for (int at = static_cast<int>(place); at > 0; at = read.places[static_cast<std::size_t>(at)].above)
-            way.insert(way.begin(), read.places[static_cast<std::size_t>(at)].step);
-        ways.emplace_back(std::move(way), static_cast<int>(place));
-    }
-    std::ranges::sort(ways, [](const auto& left, const auto& right) {
-        return left.first.size() != right.first.size() ? left.first.size() < right.first.size()
-                                                       : left.first < right.first;
-    });
-
     CsvTable table;
     std::vector<int> column_of(read.places.size());
-    for (const auto& [way, place] : ways) {
-        column_of[static_cast<std::size_t>(place)] = static_cast<int>(table.columns_.size());
-        std::string name;
-        for (const std::string_view step : way) name.append(name.empty() && step == way[0] ? "" : "/").append(step);
-        table.columns_.push_back(std::move(name));
+    std::size_t size = 0;  // of all names
+    std::vector<std::pair<int, std::string>> level(1);
+    for (bool is_top = true; !level.empty(); is_top = false) {
+        std::vector<std::pair<int, std::string>> next;
+        for (const auto& [above, way] : level)
+            for (const auto& [step, place] : read.places[static_cast<std::size_t>(above)].below) {
+                next.emplace_back(place, is_top ? step : way + "/" + step);
+                RequireRoom(size += next.back().second.size());
+                if (!read.places[static_cast<std::size_t>(place)].isColumn) continue;
+                column_of[static_cast<std::size_t>(place)] = static_cast<int>(table.columns_.size());
+                table.columns_.push_back(next.back().second);
+            }
+        level = std::move(next);
     }
     if (table.columns_.empty()) return table;
     for (auto& row : read.rows)
@@ -190,10 +192,18 @@ CsvTable CsvTable::FromJson(std::string_view text) {
 std::string CsvTable::File() const {
     std::string file(kByteOrderMark);
     AppendLine(file, {columns_.begin(), columns_.end()});
-    return file + RowsFor(columns_);
+    AppendRows(file, columns_);
+    return file;
 }
 
 std::string CsvTable::RowsFor(const std::vector<std::string>& columns) const {
+    std::string lines;
+    AppendRows(lines, columns);
+    return lines;
+}
+
+void CsvTable::AppendRows(std::string& file, const std::vector<std::string>& columns) const {
+    RequireRoom(rows_.size() * columns.size());
     std::multimap<std::string_view, std::size_t> places;
     for (std::size_t at = 0; at < columns.size(); ++at) places.emplace(columns[at], at);
     std::vector<std::size_t> position;
@@ -206,16 +216,12 @@ std::string CsvTable::RowsFor(const std::vector<std::string>& columns) const {
         // Two columns may have one name, as those of {"a/b": 1, "a": {"b": 2}}.
         places.erase(found);
     }
-    std::string lines;
     std::vector<std::string_view> cells(columns.size());
     for (const auto& row : rows_) {
-        // Rows without common members make a table with the square of their number of cells.
-        if (lines.size() > kMaxBytes) base::ThrowInvalid("the table is larger than 256 MB");
         for (const auto& [column, text] : row) cells[position[static_cast<std::size_t>(column)]] = text;
-        AppendLine(lines, cells);
+        AppendLine(file, cells);
         for (const auto& [column, text] : row) cells[position[static_cast<std::size_t>(column)]] = {};
     }
-    return lines;
 }
 
 std::vector<std::string> ReadCsvHeader(std::string_view start) {

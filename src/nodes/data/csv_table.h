@@ -13,16 +13,18 @@ class CsvTable {
 public:
     static constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";  // by it, spreadsheets know that it is UTF-8
 
-    // Throws Error for a text that is no JSON, or neither object nor list.
+    // Throws Error for a text that is no JSON, or neither object nor list, and for a table that is too large, as File
+    // and RowsFor do.
     static CsvTable FromJson(std::string_view text);
 
     // A whole file. Fewer steps to a column put it further left.
     std::string File() const;
-    // Only the rows, in the order of a file's columns. Throws Error for a column that the file doesn't have, and for a
-    // table that is too large.
+    // Only the rows, in the order of a file's columns. Throws Error for a column that the file doesn't have.
     std::string RowsFor(const std::vector<std::string>& columns) const;
 
 private:
+    void AppendRows(std::string& file, const std::vector<std::string>& columns) const;
+
     using Cell = std::pair<int, std::string>;  // the number of its column, and its text
 
     std::vector<std::string> columns_;

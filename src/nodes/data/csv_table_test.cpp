@@ -38,10 +38,14 @@ TEST(CsvTable, AddsRowsInTheOrderOfAFile) {
     EXPECT_EQ(ReadCsvHeader(CsvTable::FromJson(R"({"": 1})").File()), std::vector<std::string>{""});
 }
 
-TEST(CsvTable, RefusesRowsThatMakeTooManyCells) {
-    std::string json = "[{}";
-    for (int row = 0; row < 17'000; ++row) json += fmt::format(",{{\"{}\":1}}", row);
-    EXPECT_THROW(CsvTable::FromJson(json + "]").File(), base::Error);
+TEST(CsvTable, RefusesWhatMakesFarMoreOfItself) {
+    std::string different = "[{}";
+    for (int row = 0; row < 3'200; ++row) different += fmt::format(",{{\"{}\":1}}", row);
+    EXPECT_THROW(CsvTable::FromJson(different + "]").File(), base::Error);
+
+    std::string deep = std::string(490, '[') + "1";
+    for (int column = 0; column < 20'000; ++column) deep += ",1";
+    EXPECT_THROW(CsvTable::FromJson(deep + std::string(490, ']')), base::Error);
 }
 
 }  // namespace

@@ -32,11 +32,7 @@ private:
     CsvTable ReadContent() const {
         if (Settings().Trimmed("content").empty())
             base::ThrowInvalid("nothing to write: there are no records", base::Because("empty").At("content"));
-        try {
-            return CsvTable::FromJson(Settings().Text("content"));
-        } catch (const base::Error& error) {
-            base::ThrowInvalid(error.what(), base::Because("no_records").At("content"));
-        }
+        return CsvTable::FromJson(Settings().Text("content"));
     }
 
     // A new file begins with the names of the columns. Rows for one that is there follow its own.
