@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <ctime>
+
 #include "base/error.h"
 
 namespace chat {
@@ -31,6 +33,16 @@ TEST(BotFlags, QuotedWordsAreOneValue) {
         const json::Object values = GetParsedFlagFromCmdInput(text, kTea);
         EXPECT_EQ(values.at("s").as_string(), value) << text;
         EXPECT_EQ(values.at("n").as_int64(), number) << text;
+    }
+}
+
+TEST(BotFlags, ThousandsOfOpenQuotesAreSoonRead) {
+    for (const std::string quote : {"\"", "„", "'"}) {
+        std::string text = "/tea -s x";
+        while (text.size() < 150'000) text += " " + quote + "a";
+        const std::clock_t begin = std::clock();
+        EXPECT_EQ("/tea -s " + std::string(GetParsedFlagFromCmdInput(text, kTea).at("s").as_string()), text);
+        EXPECT_LT(std::clock() - begin, CLOCKS_PER_SEC) << quote;
     }
 }
 

@@ -1,6 +1,7 @@
 #include "chat/commands/words.h"
 
 #include <algorithm>
+#include <bitset>
 #include <optional>
 #include <utility>
 
@@ -27,15 +28,20 @@ struct Quoted {
     std::size_t size = 0;  // with its quotes
 };
 
+// Which of these quotes nothing closes any more. Without it, each further one would be looked for up to the text's end.
+using OpenQuotes = std::bitset<std::size(kQuotes)>;
+
 // What stands between quotes at the front of a text. A single one is a letter like others.
-std::optional<Quoted> QuotedAt(std::string_view text) {
-    for (const auto& [opens, closes] : kQuotes) {
-        if (!text.starts_with(opens)) continue;
+std::optional<Quoted> QuotedAt(std::string_view text, OpenQuotes& open) {
+    for (std::size_t kind = 0; kind < open.size(); ++kind) {
+        const auto& [opens, closes] = kQuotes[kind];
+        if (open[kind] || !text.starts_with(opens)) continue;
         for (std::size_t end = opens.size(); (end = text.find(closes, end)) != text.npos; end += closes.size()) {
             const std::size_t size = end + closes.size();
             if (size == text.size() || kBlanks.find(text[size]) != kBlanks.npos)
                 return Quoted{text.substr(opens.size(), end - opens.size()), size};
         }
+        open.set(kind);
     }
     return std::nullopt;
 }
@@ -54,13 +60,14 @@ std::vector<std::string_view> WordsOf(std::string_view text) {
 
 std::vector<Argument> ArgumentsOf(std::string_view text) {
     std::vector<Argument> arguments;
+    OpenQuotes open;
     for (std::size_t begin = 0; (begin = text.find_first_not_of(kBlanks, begin)) != text.npos;) {
         const std::string_view rest = text.substr(begin);
         const std::string_view word = rest.substr(0, rest.find_first_of(kBlanks));
         const std::size_t dash = SizeOfDash(word);
         const std::size_t sign = dash > 0 ? word.find('=') : word.npos;
         const std::size_t value = sign == word.npos ? 0 : sign + 1;
-        const auto quoted = QuotedAt(rest.substr(value));
+        const auto quoted = QuotedAt(rest.substr(value), open);
         std::string argument(dash > 0 ? "-" : "");
         argument += quoted ? rest.substr(dash, value - std::min(dash, value)) : word.substr(dash);
         if (quoted) argument += quoted->inner;
