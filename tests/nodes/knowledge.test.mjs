@@ -9,7 +9,7 @@ import { startModels } from "../support/models/peer.mjs";
 import { startService } from "../support/outside.mjs";
 import { startServer } from "../support/server.mjs";
 import { administrator, colleague, query } from "../api/people.mjs";
-import { expectLikeExample, tryNode } from "../api/trials.mjs";
+import { expectLikeExample, node, tryNode } from "../api/trials.mjs";
 
 let models, server, owner, credential;
 before(async () => {
@@ -164,6 +164,26 @@ test("a document that is replaced or deleted leaves nothing, unless another base
   await owner.post("/v1/rag/delete_knowledge", { ids: [id, twin.id] });
   assert.throws(files, "there is still a file");
   assert.equal(query(server, "select count(*) from upload_file where name='terms.txt'"), "0");
+});
+
+test("a workflow that reads a document by its path gets what has replaced it, also once the base is deleted", async () => {
+  const script = { type: "cmd", code: "print(open('knowledge/tariff.txt').read())", snippet_operation: "copy" };
+  const apps = [node("start", "start-trigger", {}, "read"), node("read", "python-script", script)];
+  const { error } = await owner.post("/v1/workflow/create", { name: "Reader", desc: "", engine: "standard", apps });
+  assert.equal(error, undefined);
+  const { id } = await add("tariff.txt", "A night costs 80 euros");
+  const { filePath } = await fetchBase(id);
+  const read = () => readFileSync(join(server.folder, filePath, "..", "tariff.txt"), "utf8");
+  for (const text of ["A night costs 90 euros", "A night costs 95 euros"]) {
+    const { fileId } = await owner.upload("/v1/user/upload", {}, "tariff.txt", text);
+    assert.deepEqual(await owner.post("/v1/rag/update_knowledge", { id, fileId, db: "builtin-vec-db" }), { id });
+    assert.equal(read(), text);
+    assert.match((await ask(id, "What does a night cost?")).output.content, new RegExp(text));
+  }
+  // Also after its settings have changed, for which the document is read again.
+  assert.deepEqual(await owner.post("/v1/rag/update_knowledge", { id, chunkSize: 300, db: "builtin-vec-db" }), { id });
+  await owner.post("/v1/rag/delete_knowledge", { ids: [id] });
+  assert.equal(read(), "A night costs 95 euros");
 });
 
 test("a base can be read again whose document another base had until it was deleted meanwhile", async () => {

@@ -257,7 +257,7 @@ void KnowledgeBases::UpdateKnowledge(Knowledge current, const Knowledge& wanted,
             return row;
         });
     });
-    RemoveIfUnused(replaced ? *replaced : next);
+    RemoveIfUnused(replaced ? *replaced : next, replaced ? next.fileId : "");
     if (!replaced) base::ThrowInternal("the knowledge base was deleted meanwhile");
 }
 
@@ -295,15 +295,15 @@ bool KnowledgeBases::ForgetProject(const std::string& project, const std::stop_t
 }
 
 // Two bases of the same text share their files, and two of the same document its upload. A failure leaves files that
-// nobody finds.
-void KnowledgeBases::RemoveIfUnused(const Knowledge& knowledge) try {
+// nobody finds. `next_file` is the document that has replaced this one's.
+void KnowledgeBases::RemoveIfUnused(const Knowledge& knowledge, const std::string& next_file) try {
     const auto lock = Lock(knowledge);
     const auto is_used = [&](const std::string& column, const std::string& value) {
         return databases_.Main().Read([&](storage::Connection& connection) {
             return connection.Count<Knowledge>("where project=? and " + column + "=?", knowledge.project, value) > 0;
         });
     };
-    if (!is_used("file_id", knowledge.fileId)) uploads_.Remove(knowledge.project, knowledge.fileId);
+    if (!is_used("file_id", knowledge.fileId)) uploads_.Replace(knowledge.project, knowledge.fileId, next_file);
     if (is_used("collection_name", knowledge.collectionName)) return;
     keywords_.Remove(KeywordName(knowledge));
     FilesOf(knowledge.project, knowledge.collectionName).RemoveAll();

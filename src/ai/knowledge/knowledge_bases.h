@@ -88,7 +88,7 @@ private:
     state::LockHandle Lock(const Knowledge& knowledge);
     BaseFiles FilesOf(const std::string& project, std::string_view collection) const;
     EmbeddingModel ModelOf(const std::string& project, std::int64_t credential);
-    void RemoveIfUnused(const Knowledge& knowledge);
+    void RemoveIfUnused(const Knowledge& knowledge, const std::string& next_file = {});
     void CleanKeywords();
     Opened Open(const std::string& project, std::int64_t id, const std::string& query, const std::stop_token& stop);
     std::vector<Nearest> Find(const Opened& base, std::size_t count, const std::vector<std::int64_t>& only = {});

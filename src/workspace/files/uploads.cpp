@@ -10,6 +10,7 @@
 #include "runs/records/run_tables.h"
 #include "runs/records/where_clause.h"
 #include "workflows/workflow.h"
+#include "workspace/snippet.h"
 
 namespace workspace {
 namespace {
@@ -110,20 +111,39 @@ std::vector<UploadFile> Uploads::GetUploadFiles(const std::string& file_id, cons
 }
 
 void Uploads::Remove(const std::string& project, const std::string& file_id) {
-    if (IsNamed(project, file_id)) return;
-    if (const auto path = FindPath(project, file_id)) files_.DeleteFile(project, {*path});
+    const auto path = FindPath(project, file_id);
+    if (IsNamed(project, file_id) || (path && IsNamed(project, *path))) return;
+    if (path) files_.DeleteFile(project, {*path});
     databases_.Main().Write([&](storage::Connection& connection) {
         connection.Delete<UploadFile>("where project=? and file_id=?", project, file_id);
     });
 }
 
-// In the settings of a workflow, or in what has started an open run: a bot may have to send it.
-bool Uploads::IsNamed(const std::string& project, const std::string& file_id) const {
-    const std::string naming = storage::Containing(file_id);
-    const bool is_in_workflow = databases_.Main().Read([&](storage::Connection& connection) {
-        return connection.Count<workflows::Workflow>("where project=? and apps like ? escape '!'", project, naming) > 0;
+void Uploads::Replace(const std::string& project, const std::string& file_id, const std::string& next) {
+    const auto path = FindPath(project, file_id);
+    const auto from = FindPath(project, next);
+    // Names with a file id are only for the content that has it.
+    const bool is_free = path && path->find(file_id) == path->npos && !IsNamed(project, file_id);
+    if (!is_free || !from || ExtensionOf(*path) != ExtensionOf(*from)) return Remove(project, file_id);
+    const auto found = files_.Open(project, *from);
+    files_.UpdateFileContent(project, *path, found.file.ReadAt(0, found.size).value_or(""));
+    databases_.Main().Write([&](storage::Connection& connection) {
+        connection.Delete<UploadFile>("where project=? and file_id=?", project, file_id);
+        connection.Update<UploadFile>("content=? where project=? and file_id=?", PlaceOf(project) + *path, project,
+                                      next);
     });
-    return is_in_workflow || databases_.OfProject(project).Read([&](storage::Connection& connection) {
+    if (!IsNamed(project, *from)) files_.DeleteFile(project, {*from});
+}
+
+// In the settings of a workflow, in a snippet, or in what has started an open run: a bot may have to send it.
+bool Uploads::IsNamed(const std::string& project, const std::string& name) const {
+    const std::string naming = storage::Containing(name);
+    const bool is_stored = databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.Count<workflows::Workflow>("where project=? and apps like ? escape '!'", project, naming) +
+                   connection.Count<CodeSnippet>("where project=? and code like ? escape '!'", project, naming) >
+               0;
+    });
+    return is_stored || databases_.OfProject(project).Read([&](storage::Connection& connection) {
         bool is_found = false;
         runs::ForEachWeek(connection, runs::StoredWeeks(connection), project, [&](const runs::RunTables& tables) {
             runs::WhereClause where = runs::RunsOf(project, 0, runs::kOpenStatuses);

@@ -28,11 +28,14 @@ public:
     std::vector<UploadFile> GetUploadFiles(const std::string& file_id, const std::string& project) const;
     // Throws Error when it has gone.
     base::Folder::PlainFile Open(const UploadFile& upload) const;
-    // Stays while a workflow or an open run of the project names it.
+    // Stays while a workflow, a snippet or an open run of the project names it, by its file id or its path.
     void Remove(const std::string& project, const std::string& file_id);
+    // Removes a file, and puts the one with the id `next` in its place if it is of the same kind: whoever reads that
+    // path gets the new content.
+    void Replace(const std::string& project, const std::string& file_id, const std::string& next);
 
 private:
-    bool IsNamed(const std::string& project, const std::string& file_id) const;
+    bool IsNamed(const std::string& project, const std::string& name) const;
     std::optional<std::string> FindPath(const std::string& project, const std::string& file_id) const;
     std::string Keep(const std::string& project, const std::string& name, const std::string& file_id,
                      std::string_view content) const;

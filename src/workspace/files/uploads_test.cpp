@@ -11,6 +11,7 @@
 #include "workflows/schema.h"
 #include "workflows/workflow.h"
 #include "workspace/schema.h"
+#include "workspace/snippet.h"
 
 namespace workspace {
 namespace {
@@ -97,6 +98,47 @@ TEST_P(UploadsTest, StayWhileAWorkflowOrAnOpenRunNamesThem) {
     EXPECT_EQ(Read(uploads_->GetUploadFiles(in_workflow, "p").at(0)), "logo");
     EXPECT_EQ(Read(uploads_->GetUploadFiles(in_run, "p").at(0)), "offer");
     EXPECT_TRUE(uploads_->GetUploadFiles(in_old_run, "p").empty());
+}
+
+// A workflow and a snippet read two files by their paths.
+TEST_P(UploadsTest, KeepThePathsByWhichTheyAreRead) {
+    databases_->Main().Write([&](storage::Connection& connection) {
+        workflows::Workflow workflow{.project = "p", .apps = "[{\"code\": \"open('knowledge/prices.txt')\"}]"};
+        connection.Insert(workflow);
+        CodeSnippet snippet{.project = "p", .code = "open('knowledge/terms.txt')"};
+        connection.Insert(snippet);
+    });
+    const auto read = [&](const char* path) {
+        const auto found = files_->Open("p", path);
+        return found.file.ReadAt(0, found.size).value();
+    };
+    for (const auto& [name, path] :
+         {std::pair("prices.txt", "knowledge/prices.txt"), std::pair("terms.txt", "knowledge/terms.txt"),
+          std::pair("other.txt", "knowledge/other.txt")}) {
+        std::string id = uploads_->Add("p", "ann", name, std::string("0") + name);
+        for (const char* number : {"1", "2"}) {
+            const std::string next = uploads_->Add("p", "ann", name, std::string(number) + name);
+            uploads_->Replace("p", id, next);
+            EXPECT_EQ(read(path), std::string(number) + name);
+            EXPECT_EQ(Read(uploads_->GetUploadFiles(next, "p").at(0)), std::string(number) + name);
+            id = next;
+        }
+        uploads_->Replace("p", id, uploads_->Add("p", "ann", "a.pdf", "another kind"));
+        uploads_->Remove("p", id);
+    }
+    EXPECT_EQ(read("knowledge/prices.txt"), "2prices.txt");
+    EXPECT_EQ(read("knowledge/terms.txt"), "2terms.txt");
+    EXPECT_EQ(files_->GetFileList("p", "knowledge").total, 3u);
+}
+
+// Two people have sent different files of one name.
+TEST_P(UploadsTest, LeaveNamesWithAFileIdToItsContent) {
+    uploads_->Add("p", "ann", "a.txt", "first");
+    const std::string second = uploads_->Add("p", "ann", "a.txt", "second");
+    const std::string third = uploads_->Add("p", "ann", "a.txt", "third");
+    uploads_->Replace("p", second, third);
+    uploads_->Add("p", "ann", "a.txt", "second");
+    EXPECT_EQ(Read(uploads_->GetUploadFiles(third, "p").at(0)), "third");
 }
 
 TEST_P(UploadsTest, KeepOneRowForEachProjectAlsoAtOnce) {
