@@ -169,6 +169,66 @@ test("a form that comes back says that secrets typed there have to be typed agai
   await press(page, "Discard them");
 });
 
+test("the tokens of external servers are never kept, and what a former version has kept goes", async () => {
+  await others.post("/v1/file/update", { filename: "mcp.json", key: "mcp.json", content: '{"token": "secret word"}' });
+  const { defaultProjectUuid: project } = await others.post("/v1/user/info");
+  const names = ["mcp%2Ejson", "agent_traces%2Fa%2Ejson", "docs%2Fmcp%2Ejson"];
+  await page.evaluate(
+    ([project, names]) =>
+      names.forEach((name) => localStorage.setItem(`quenrift.file.quenrift.${project}.${name}.1`, "{}")),
+    [project, names],
+  );
+  const storage = () => page.evaluate(() => JSON.stringify(localStorage));
+  await page.goto("about:blank");
+  await page.goto("/#/snippet_list");
+  await expectVisible(page.getByRole("heading"));
+  const found = await storage();
+  assert.deepEqual(
+    names.filter((name) => found.includes(`.${name}.`)),
+    ["docs%2Fmcp%2Ejson"],
+  );
+  await page.evaluate((key) => localStorage.removeItem(key), `quenrift.file.quenrift.${project}.${names[2]}.1`);
+
+  await page.goto("/#/local_file");
+  await press(page, "mcp.json");
+  await page.getByRole("textbox", { name: "Content" }).fill('{"token": "secret word"} ');
+  await kept("mcp%2Ejson");
+  await page.context().clearCookies();
+  await press(page, "Save");
+  await expectVisible(page.getByRole("button", { name: "Sign in" }));
+  assert.doesNotMatch(await storage(), /secret word/);
+  await signInAgain();
+  await page.goto("/#/local_file");
+  await expectVisible(page.getByText("please type them again"));
+  await press(page, "Discard them");
+  await press(page, "Cancel");
+  await expectGone(page.getByRole("dialog"));
+});
+
+test("a new credential whose changes are discarded, or that becomes one of another kind, is empty", async () => {
+  const dialog = page.getByRole("dialog");
+  const choose = async (kind) => {
+    await dialog.getByRole("combobox", { name: "Kind" }).fill(kind);
+    await page.keyboard.press("Enter");
+  };
+  const server = dialog.getByLabel("Server", { exact: true });
+  await page.goto("/#/credential_list");
+  await page.getByRole("button", { name: "New credential" }).first().click();
+  await choose("Redis");
+  await server.fill("old-server");
+  await kept("old-server");
+  await page.reload();
+  await press(dialog, "Discard them");
+  await expectGone(server);
+  for (const kind of ["Redis", "MySQL"]) {
+    await choose(kind);
+    assert.equal(await server.inputValue(), "");
+    await server.fill("old-server");
+  }
+  await press(dialog, "Cancel");
+  await press(page, "Leave");
+});
+
 test("what somebody deletes while it is edited becomes a new one, if its author wants that", async () => {
   const question = page.getByRole("dialog", { name: "This has been deleted" });
   const { make, remove, all, address, open, label } = things.snippet;

@@ -16,7 +16,9 @@ import { router, toSignIn } from "./router";
 import { session } from "./session/session";
 import { language, preferredLanguage, useLanguage } from "./state/language";
 import { reload } from "./state/parts";
+import { forgetSecretFiles } from "./state/secretFiles";
 
+forgetSecretFiles();
 connect({
   language: () => language.value,
   project: () => session.project,
