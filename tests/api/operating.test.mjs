@@ -11,6 +11,7 @@ import {
   rmSync,
   writeFileSync,
   statSync,
+  symlinkSync,
   utimesSync,
 } from "node:fs";
 import { get } from "node:https";
@@ -22,7 +23,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { mysqlSettings, startDatabase } from "../support/databases.mjs";
 import { startServer } from "../support/server.mjs";
 import { administrator } from "./people.mjs";
-import { node } from "./trials.mjs";
+import { node, tryNode } from "./trials.mjs";
 
 // A published workflow of a start node and `second`. Resolves to its address and a function that calls it.
 async function publish(owner, name, second, engine = "standard") {
@@ -124,7 +125,11 @@ const [backUp, restore, load] = section
   .slice(1, 4)
   .map((text) => text.split("```")[0]);
 
-for (const driver of ["sqlite3", "mysql"])
+// The second one lies as on a cluster's machine, and its service has a system user.
+for (const [driver, unitUser] of [
+  ["sqlite3", ""],
+  ["mysql", "nobody"],
+])
   test(`a backup by the guide brings everything back, with ${driver}`, async (t) => {
     const parent = mkdtempSync(join(tmpdir(), "quenrift-backup-"));
     const database = driver === "mysql" ? await startDatabase("mariadb") : undefined;
@@ -137,10 +142,10 @@ for (const driver of ["sqlite3", "mysql"])
 
     // Runs commands of the guide on this server, which is no service, and its database. Returns the backup's folder.
     function follow(commands, backup = "") {
-      const here = commands
+      const unit = `systemctl() { [ "$1" != show ] || echo "${unitUser}"; }`;
+      const here = `${unit}\n${commands}`
         .replaceAll("/srv/quenrift", server?.folder)
         .replaceAll("/var/backups", parent)
-        .replace("systemctl stop", ": ")
         .replace(/^BACKUP=.*-031500$/m, "");
       const env = { ...process.env, HOME: parent, BACKUP: backup };
       const done = execFileSync("bash", ["-c", `${here}\n[ $? = 0 ] && echo "$BACKUP"`], { env, encoding: "utf8" });
@@ -155,7 +160,13 @@ for (const driver of ["sqlite3", "mysql"])
       follow("mariadb -e 'create database quenrift'");
       settings = mysqlSettings({ ...database.account, database: "quenrift" });
     }
-    server = await startServer({ parent, settings });
+    const shared = join(parent, "shared");
+    const prepare = ({ folder }) => database && symlinkSync(shared, join(folder, "space"));
+    mkdirSync(shared);
+    server = await startServer({ parent, settings, prepare });
+    // As in installations from before this setting.
+    const conf = join(server.folder, "conf/app.conf");
+    writeFileSync(conf, readFileSync(conf, "utf8").replace(/^EnableScriptUser.*$/m, ""));
     const admin = await administrator(server);
     const { call } = await publish(admin, "greet", node("out", "workflow-output", { workflow_output: "hello" }));
     // With MySQL, a server without data tables has no database of its own.
@@ -173,16 +184,25 @@ for (const driver of ["sqlite3", "mysql"])
       mkdirSync(join(kept, name), { recursive: true });
       utimesSync(join(kept, name), new Date(), new Date(Date.now() - days * 86_400_000));
     }
-    // One that fails leaves the others.
-    assert.throws(() => follow(backUp.replace("mv ", "false; mv ")));
-    assert.deepEqual(readdirSync(kept).slice(-2), ["old", "recent"]);
-    await sleep(1000); // they are named by the second
+    // One that fails leaves the others, and no part of its own.
+    for (const [failing, words] of [
+      [backUp.replace("mv ", "false; mv "), /^$/],
+      [`df() { echo 1000000; }\n${backUp}`, /There is no room/],
+    ]) {
+      assert.throws(
+        () => follow(failing),
+        ({ stderr }) => words.test(stderr),
+      );
+      assert.deepEqual(readdirSync(kept), ["old", "recent"]);
+    }
     const backup = follow(backUp);
     assert.deepEqual(readdirSync(kept).slice(-1), ["recent"]);
     const { list } = await admin.post("/v1/workflow/list", { limit: 10 });
     await admin.post("/v1/workflow/delete", { ids: list.map(({ id }) => id) });
     assert.notEqual(await call(), "hello");
     await server.end();
+    rmSync(shared, { recursive: true });
+    mkdirSync(shared);
 
     follow(restore, backup);
     if (database) {
@@ -194,6 +214,9 @@ for (const driver of ["sqlite3", "mysql"])
     await server.start();
     assert.equal(await call(), "hello");
     await admin.signIn("quenrift", server.password);
+    const { output } = await tryNode(admin, "shell-script", { code: "cat customers.db; id -u", timeout: 10 });
+    assert.match(output, /^Ada\d+/);
+    assert.equal(/^Ada0\b/.test(output), process.getuid() === 0 && unitUser !== "");
     const stored = (await admin.post("/v1/data_table/list")).list ?? [];
     assert.deepEqual(
       stored.map(({ name }) => name),
