@@ -57,6 +57,45 @@ test("no value becomes code in a condition", async () => {
   assert.match(long.error, /would end the quotes/);
 });
 
+test("a secret that is gone lets nobody in, and a switch that isn't there is off", async () => {
+  const set = (key, value) => owner.post("/v1/env_variable/create", { key, type: "string", value });
+  await set("SECRET", "s");
+  await set("EMPTY", "");
+  const compare = (value1, operation, value2, type = "String") => ({ type, value1, operation, value2 });
+  const query = "{{start.output.0.v}}";
+  for (const [v, expected, conditions, relation = "and"] of [
+    ["secret=s", true, [compare(query, "equal", "secret={{var.env.SECRET}}")]],
+    ["secret=", false, [compare(query, "equal", "secret={{var.env.SECRET}}")]],
+    ["secret=", "GONE", [compare(query, "equal", "secret={{var.env.GONE}}")]],
+    ["secret=", "EMPTY", [compare(query, "contain", "{{var.env.EMPTY}}")]],
+    ["", "GONE", [compare("{{var.env.GONE}}", "equal", query)]],
+    ["", "GONE", [compare("{{var.env.SECRET}}{{var.env.GONE}}", "equal", "s")]],
+    ["", false, [compare("{{var.env.GONE}}", "equal", "on")]],
+    ["", true, [compare("{{var.env.EMPTY}}", "not_equal", "on")]],
+    ["", true, [compare("{{var.env.GONE}}", "false", "", "Boolean")]],
+    // What is decided already needs no variable.
+    ["", true, [compare(query, "equal", ""), compare(query, "equal", "{{var.env.GONE}}")], "or"],
+    ["x", "GONE", [compare(query, "equal", ""), compare(query, "equal", "{{var.env.GONE}}")], "or"],
+  ]) {
+    const { output, reason } = await run("IF", { relation, condition_list: conditions }, v);
+    assert.equal(reason?.values.name ?? output, expected, JSON.stringify([v, conditions]));
+  }
+  for (const [v, expected, expr] of [
+    ["secret=s", true, `${V} == "secret={{var.env.SECRET}}"`],
+    ["secret=", "GONE", `${V} == "secret={{var.env.GONE}}"`],
+    ["", "GONE", `${V} == {{var.env.GONE}}`],
+    ["", "GONE", `{{var.env.GONE}} == ${V}`],
+    ["5", true, `{{var.env.GONE}} ~= "on" and ${V} == 5`],
+    ["5", true, `${V} == 5 and not {{var.env.GONE}}`],
+    ["5", false, `('{{var.env.EMPTY}}' == 'on')`],
+  ]) {
+    const { output, reason } = await run("condition", { expr }, v);
+    assert.equal(reason?.values?.name ?? output, expected, expr);
+  }
+  const loop = { relation: "and", condition_list: [compare(query, "equal", "{{var.env.GONE}}")] };
+  assert.equal((await run("break", loop, "")).output, true);
+});
+
 test("a condition ends when its run is stopped", () =>
   stopNode(owner, () => pause(300, true), "condition", { expr: "(function() while true do end end)()" }));
 

@@ -14,6 +14,7 @@ std::optional<bool> HandleCondition(const std::vector<Condition>& conditions, st
     const bool any = relation == "or";
     for (std::size_t position = 0; position < conditions.size(); ++position) {
         const Condition& condition = conditions[position];
+        if (!condition.missing.empty() && !condition.operation.empty()) throw LacksVariable{condition.missing};
         const std::string value1 = TextOf(condition.value1);
         const std::string value2 = TextOf(condition.value2);
         try {

@@ -16,6 +16,7 @@ struct Condition {
     json::Value value1;
     std::string operation;
     json::Value value2;
+    std::string missing = {};  // the name of a variable without which it can't be judged; documents don't say this
 };
 BOOST_DESCRIBE_STRUCT(Condition, (), (type, value1, operation, value2))
 
@@ -32,8 +33,13 @@ struct UnknownComparison {
     std::string name;
 };
 
+// Thrown for a condition that can't be judged without a variable.
+struct LacksVariable {
+    std::string name;
+};
+
 // "and" and "or" over the list; nothing for any other relation. A condition without a comparison doesn't count. Throws
-// WrongValue and UnknownComparison.
+// WrongValue, UnknownComparison and LacksVariable.
 std::optional<bool> HandleCondition(const std::vector<Condition>& conditions, std::string_view relation);
 
 }  // namespace engine

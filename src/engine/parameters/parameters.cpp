@@ -229,6 +229,11 @@ std::vector<Found> FoundValuesOf(const Template& text, const Scope& scope) {
     return values;
 }
 
+std::string_view MissingVariable(const Template::Piece& piece, const Found& value) {
+    const std::string_view expression = piece.text;
+    return value.isMissing && expression.starts_with(kEnvironment) ? expression.substr(kEnvironment.size()) : "";
+}
+
 std::vector<std::string> ValuesOf(const Template& text, const Scope& scope) {
     std::vector<std::string> values;
     for (Found& value : FoundValuesOf(text, scope))

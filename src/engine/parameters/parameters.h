@@ -34,8 +34,8 @@ std::function<json::Value()> ParseAppParameter(std::string_view key, const Scope
 // One text with every expression resolved. `escaping`: as in workflows::NodeSetting.
 std::string GetParsedParameters(const workflows::Template& text, const Scope& scope, std::string_view escaping = {});
 
-// The settings of a trial, which belongs to no run: with the values of the project's variables, and nothing in place of
-// all other expressions.
+// Settings that belong to no run, such as those of a trial: with the values of the project's variables, and nothing in
+// place of all other expressions.
 json::Object WithVariables(json::Object settings, const std::string& project, accounts::EnvVars& environment);
 
 // For nodes that keep values apart from code: a setting as its author wrote it, null unless it is a text with
@@ -44,6 +44,8 @@ const workflows::Template* TemplateOf(const workflows::Definition::Node& node, s
 std::vector<std::string> ValuesOf(const workflows::Template& text, const Scope& scope);
 // The same for a node that can tell null, and a value that there isn't, from an empty text.
 std::vector<Found> FoundValuesOf(const workflows::Template& text, const Scope& scope);
+// Of a piece with this value: the name of the project's variable that it reads and that is missing or empty, else "".
+std::string_view MissingVariable(const workflows::Template::Piece& piece, const Found& value);
 
 // The texts of a setting with one line, or with a list of them, also where an expression gives the list. Empty ones are
 // left out.

@@ -11,6 +11,7 @@
 #include "accounts/projects/projects.h"
 #include "base/text/values.h"
 #include "config/catalogues.h"
+#include "engine/parameters/parameters.h"
 #include "engine/parameters/path.h"
 
 namespace nodes {
@@ -56,9 +57,32 @@ ConditionNode::ConditionNode(const engine::NodeSetup& setup, accounts::Accounts&
             conditions_[at] = std::move(moments[at]);
 }
 
+void ConditionNode::NeedVariables() {
+    using Parameter = workflows::Definition::Parameter;
+    const auto list = std::ranges::find(Node().expressions, kList, &Parameter::key);
+    if (list == Node().expressions.end()) return;
+    const auto* const written = std::get_if<std::vector<Parameter::Element>>(&list->value);
+    for (std::size_t at = 0; written && at < written->size(); ++at) {
+        const auto& members = (*written)[at].members;
+        for (const auto& [key, text] : members) {
+            const bool is_alone = key == "value1" && text.IsWhole() && members.size() == 1;
+            if (is_alone || !engine::ReadsEnvironment(text)) continue;
+            const std::vector<engine::Found> values = FoundValuesOf(text);
+            auto value = values.begin();
+            for (const auto& piece : text.pieces)
+                if (piece.isExpression && conditions_[at].missing.empty())
+                    conditions_[at].missing = engine::MissingVariable(piece, *value++);
+        }
+    }
+}
+
 std::optional<bool> ConditionNode::Holds() const {
     try {
         return engine::HandleCondition(conditions_, relation_);
+    } catch (const engine::LacksVariable& lack) {
+        std::string message(texts_.Text(Language(), "mend.no_variable"));
+        boost::replace_first(message, "{name}", lack.name);
+        base::ThrowInvalid(message, base::Because("no_variable").At(kList).With("name", lack.name));
     } catch (const engine::WrongValue& wrong) {
         Refuse(wrong);
     } catch (const engine::UnknownComparison& unknown) {

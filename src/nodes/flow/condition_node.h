@@ -22,6 +22,9 @@ public:
     ConditionNode(const engine::NodeSetup& setup, accounts::Accounts& accounts, const config::Catalogues& texts);
 
 protected:
+    // Has a condition fail that reads a variable which is missing or empty: nobody may pass by a secret that is gone.
+    // One may be missing that stands alone on the left, beside what the author has written out.
+    void NeedVariables();
     // Whether its conditions hold; nothing when they aren't joined by "and" or "or".
     std::optional<bool> Holds() const;
 

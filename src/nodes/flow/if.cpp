@@ -8,6 +8,8 @@ class If final : public ConditionNode {
 public:
     using ConditionNode::ConditionNode;
 
+    void BeforeRun() override { NeedVariables(); }
+
     engine::Outcome Run() override {
         const std::optional<bool> holds = Holds();
         return Follow(holds.value_or(false) ? "true" : "false", json::ToValue(holds));

@@ -1,3 +1,6 @@
+#include <fmt/format.h>
+#include <re2/re2.h>
+
 #include "base/error.h"
 #include "engine/parameters/parameters.h"
 #include "nodes/code/code_failure.h"
@@ -9,12 +12,25 @@
 namespace nodes {
 namespace {
 
+// Whether a piece stands for itself, or is compared with what the author has written out: "not X and ...", "X == 'on'".
+bool StandsAlone(const std::vector<workflows::Template::Piece>& pieces, std::size_t at) {
+    static const RE2 before(R"((?s)(.*(\(|\b(not|and|or)\b))?\s*["']?)");
+    static const RE2 after(R"((?s)["']?\s*([=~]=\s*(\w+|-?[\d.]+|"[^"]*"|'[^']*')\s*)?((\)|(and|or)\b).*)?)");
+    return (at == 0 || RE2::FullMatch(pieces[at - 1].text, before)) &&
+           (at + 1 == pieces.size() || RE2::FullMatch(pieces[at + 1].text, after));
+}
+
 // One expression in Lua that is true or false.
 class Condition final : public engine::BaseApp {
 public:
     Condition(const engine::NodeSetup& setup, scripts::Runner& runner) : BaseApp(setup), runner_(runner) {
         if (engine::Settings(Node().parameters).Text("expr").empty())
             Refuse("expr should be set", base::Because("empty").At("expr"));
+    }
+
+    void BeforeRun() override {
+        const workflows::Template* const written = engine::TemplateOf(Node(), "expr");
+        if (written && engine::ReadsEnvironment(*written)) NeedVariables(*written);
     }
 
     engine::Outcome Run() override {
@@ -28,6 +44,19 @@ public:
     }
 
 private:
+    // Nobody may pass by a secret that is gone.
+    void NeedVariables(const workflows::Template& written) const {
+        const std::vector<engine::Found> values = FoundValuesOf(written);
+        auto value = values.begin();
+        for (std::size_t at = 0; at < written.pieces.size(); ++at) {
+            if (!written.pieces[at].isExpression) continue;
+            const std::string_view name = engine::MissingVariable(written.pieces[at], *value++);
+            if (!name.empty() && !StandsAlone(written.pieces, at))
+                base::ThrowInvalid(fmt::format("the variable {} is missing or empty", name),
+                                   base::Because("no_variable").At("expr").With("name", name));
+        }
+    }
+
     // Values may come from any caller, so none becomes code, not even one that is the whole expression.
     std::string Expression() const {
         const workflows::Template* written = engine::TemplateOf(Node(), "expr");
