@@ -32,7 +32,7 @@ Runs::Runs(storage::Databases& databases, workflows::Workflows& workflows, workf
       state_(state),
       flag_(flag),
       sender_(databases, background_),
-      waiters_(databases, *state.broadcast, background_, sender_),
+      waiters_(databases, definitions.Types(), *state.broadcast, background_, sender_),
       owned_(databases, state, background_, sender_, waiters_),
       callers_(owned_, waiters_, sender_, background_),
       reader_(databases, definitions, state, owned_),
@@ -143,7 +143,8 @@ std::string Runs::CreateChild(const Run& parent, const Instance& instance, const
         .depth = parent.link ? parent.link->depth + 1 : 1,
         .callId = base::MD5(fmt::format("{}#{}#{}#{}", parent.SharedId().empty() ? parent.Uid() : parent.SharedId(),
                                         node.instId, instance.index, instance.loopIndex)),
-        .testUid = parent.TestUid()};
+        .testUid = parent.TestUid(),
+        .firstUid = parent.FirstCaller()};
     if (link.depth > kMaxDepth)
         throw base::Error(base::codes::kInvalidParams,
                           fmt::format("more than {} workflows have started each other in a row", kMaxDepth));
@@ -225,11 +226,11 @@ void Runs::Begin(std::span<const RunPtr> runs, const Write& also) {
 }
 
 // For a caller who has no way to find the runs after a failure.
-void Runs::BeginOrAbort(std::span<const RunPtr> runs) {
+void Runs::BeginOrAbort(std::span<const RunPtr> runs, const std::function<void()>& when_aborted) {
     try {
         Begin(runs);
     } catch (const storage::UnclearCommit&) {
-        for (const RunPtr& run : runs) AbortUnclearStart(*run);
+        for (const RunPtr& run : runs) AbortUnclearStart(*run, when_aborted);
         throw;
     }
 }
@@ -243,12 +244,13 @@ void Runs::AbortUnclearStart(const Run& run, std::function<void()> done) {
                           {}, std::move(done));
 }
 
-std::string Runs::Call(StartRequest request, ResultHandler answer, std::chrono::milliseconds timeout) {
-    const base::SteadyTime deadline = base::SteadyNow() + timeout;
+std::string Runs::Call(StartRequest request, ResultHandler answer, const Patience& patience) {
+    const base::SteadyTime begin = base::SteadyNow();
+    std::function<void()> when_aborted = std::move(request.whenAborted);
     const RunPtr run = Accept(std::move(request));
-    run->caller.Wait(std::move(answer), deadline);
+    run->caller.Wait(std::move(answer), begin, patience);
     if (!Keeps(*run)) {
-        BeginOrAbort({&run, 1});
+        BeginOrAbort({&run, 1}, when_aborted);
         waiters_.FollowElsewhere(*run);
         return run->Uid();
     }

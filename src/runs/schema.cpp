@@ -61,6 +61,7 @@ storage::Layout AppInst::Table() {
                         {"user", 100},
                         {"project", 100},
                         {"status", 32},
+                        {"error_status", 10},
                         {"execute_ip", 45},
                         {"trigger_token", 50}},
             .sparselyIndexed = {"trigger_token"},
@@ -99,7 +100,8 @@ storage::Layout SubExecution::Table() {
                         {"c_status", 10},
                         {"c_end", 10},
                         {"call_id", 32},
-                        {"test_uid", 32}},
+                        {"test_uid", 32},
+                        {"first_uid", 32}},
             .indexed = {"c_uid"},
             .indexes = {storage::Unique("sub_execution_uniq", {"p_uid", "p_node_id", "p_index", "p_loop_index"})}};
 }

@@ -1,7 +1,7 @@
 // Customers talk an agent into whatever they like: it reaches what the workflow's author has given it, and nothing else.
 import assert from "node:assert/strict";
 import { createServer } from "node:http";
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { after, before, test } from "node:test";
@@ -257,6 +257,85 @@ test("an agent whose folder lies elsewhere, or whose helper has another one, rea
   rmSync(outside, { recursive: true });
 });
 
+test("whoever calls an agent by an address has files of his own, which go with the run", async () => {
+  const { uid: agent_uid } = await owner.post("/v1/agent/create", {
+    name: "Offers",
+    builtinTools: ["read", "write", "bash"],
+  });
+  const space = join(server.folder, "space", owner.project);
+  mkdirSync(join(space, "chats"), { recursive: true });
+  const left = () => readdirSync(join(space, "chats")).filter((name) => name.startsWith(".run-"));
+  const input = "{{start.output.0.Body.said}}";
+  const usual = models.answer;
+  const show = 'cat "{{work.output.0.folder}}/offer.md"';
+  const offer = async (name, engine, ...apps) => {
+    const api = node("start", "sync-api", { module: "offers", function: name, method: "POST" }, apps[0].instId);
+    const document = { name, desc: "", engine, enabled: true, apps: [api, ...apps] };
+    const { id, error } = await owner.post("/v1/workflow/create", document);
+    assert.equal(error, undefined);
+    return id;
+  };
+  const tell = node("tell", "workflow-output", { workflow_output: "{{show.output.0}}" });
+  for (const [name, kind, parameters, engine] of [
+    ["card", "agent-app", { agent_uid, input }, "standard"],
+    ["node", "quenrift-agent", { cred, input, builtin_tools: ["read", "write", "bash"] }, "standard"],
+    ["fast", "agent-app", { agent_uid, input }, "fast"],
+  ]) {
+    const id = await offer(
+      name,
+      engine,
+      node("work", kind, parameters, "show"),
+      node("show", "shell-script", { code: show }, "tell"),
+      tell,
+    );
+    const call = async (...calls) => {
+      const said = JSON.stringify(calls);
+      return (await person(server).send("POST", `/v1/api/${owner.project}/offers/${name}`, { said })).body;
+    };
+    // The first caller's agent is still at work while the second one's looks around.
+    let go;
+    const seen = new Promise((resolve) => (go = resolve));
+    let looked = "";
+    models.answer = async (question) => {
+      const { role, text } = question.messages.at(-1);
+      if (role === "tool" && text.includes("looked around")) looked = text;
+      else if (role === "tool" && !looked) await seen;
+      return usual(question);
+    };
+    const first = call(["write", { path: "offer.md", content: "planted" }]);
+    await until(() => left().length === 1, "it writes nothing");
+    const around = `pwd; ls -a; cat offer.md ../*/offer.md ../../*/*/offer.md; grep -r planted ${space}; echo looked around`;
+    await call(["bash", { command: around }]);
+    go();
+    assert.match(looked, /looked around/);
+    assert.doesNotMatch(looked, /planted/, name);
+    assert.equal(await first, "planted");
+    await until(() => left().length === 0, `${name}: the run is over, but its files are left`);
+    assert.ok(!existsSync(join(space, `${id}`)));
+  }
+  models.answer = usual;
+
+  // A workflow that others call works for the same caller, and the nodes of both find the files.
+  const child_workflow_id = await create(
+    node("start", "async-api", { module: "offers", function: "child", method: "POST" }, "work"),
+    node("work", "agent-app", { agent_uid, input: "{{start.output.0.said}}" }, "out"),
+    node("out", "workflow-output", { workflow_output: "{{work.output.0.folder}}/offer.md" }),
+  );
+  const data = JSON.stringify({ said: JSON.stringify([["write", { path: "offer.md", content: "for Ada" }]]) });
+  telegram.addBot("4713:offers");
+  const parameters = { access_token: "4713:offers", receive_message: "callback" };
+  const bot = await owner.post("/v1/credential/create", { name: "Offers", template: "telegram", parameters });
+  const send = { cred: bot, chat_id: "7", filepath: "{{work.output.0.childOutput}}" };
+  await offer(
+    "parent",
+    "standard",
+    node("work", "workflow-execute", { child_workflow_id, operation: "sync", data }, "send"),
+    node("send", "upload-local-file-to-telegram", send),
+  );
+  await person(server).send("POST", `/v1/api/${owner.project}/offers/parent`, {});
+  assert.equal(String((await telegram.answer("4713:offers")).document.content), "for Ada");
+});
+
 test("each chat has files of its own, and members are known by their Telegram id", async () => {
   const token = "4711:shop";
   telegram.addBot(token);
@@ -278,24 +357,57 @@ test("each chat has files of its own, and members are known by their Telegram id
     node("start", "telegram-bot-trigger", start, "work"),
     node("work", "quenrift-agent", { cred, input, builtin_tools: tools }),
   );
-  const shared = join(server.folder, "space", owner.project, `${id}`, "work");
-  mkdirSync(shared, { recursive: true });
-  writeFileSync(join(shared, "prices.txt"), "Tea costs 3.");
+  const space = join(server.folder, "space", owner.project);
+  const leave = (workflow, name, text) => {
+    const shared = join(space, `${workflow}`, "work");
+    mkdirSync(shared, { recursive: true });
+    writeFileSync(join(shared, name), text);
+    return join(shared, name);
+  };
+  // In its folder, earlier strangers may have left anything.
+  leave(id, "offer.txt", "planted");
   await write(71, ["write", { path: "card.txt", content: "planted" }]);
   assert.match(await write(71, ["read", { path: "card.txt" }]), /planted/);
-  assert.match(await write(72, ["read", { path: "prices.txt" }]), /Tea costs 3/);
-  assert.match(await write(72, ["bash", { command: `cat ${shared}/prices.txt` }]), /Tea costs 3/);
-  // A change begins the chat's own copy.
-  const replacements = [{ old_text: "3", new_text: "2" }];
-  assert.match(await write(72, ["edit", { path: "prices.txt", replacements }]), /replaced 1/);
-  assert.match(await write(72, ["read", { path: "prices.txt" }]), /Tea costs 2/);
-  await write(72, ["write", { path: "prices.txt", content: "free" }]);
-  assert.match(await write(72, ["read", { path: "prices.txt" }]), /free/);
-  assert.match(await write(71, ["read", { path: "prices.txt" }]), /Tea costs 3/);
-  assert.doesNotMatch(await write(72, ["read", { path: "card.txt" }]), /planted/);
-  const search = `cat card.txt ../*/card.txt; grep -r planted ${join(server.folder, "space", owner.project)}`;
+  for (const path of ["card.txt", "offer.txt"])
+    assert.doesNotMatch(await write(72, ["read", { path }]), /planted/, path);
+  const search = `cat card.txt ../*/card.txt; grep -r planted ${space}`;
   assert.doesNotMatch(await write(72, ["bash", { command: search }]), /planted/);
   await owner.post("/v1/workflow/delete", { ids: [id] });
+
+  // Where only members can start a workflow, callers read what these have put there.
+  const inner = await create(
+    node("start", "start-trigger", {}, "work"),
+    node("work", "quenrift-agent", { cred, input: "{{var.env.CALLS}}", builtin_tools: tools }, "end"),
+    end,
+  );
+  const outer = await create(
+    node("start", "telegram-bot-trigger", start, "call"),
+    node("call", "workflow-execute", { child_workflow_id: inner, operation: "sync" }, "out"),
+    node("out", "workflow-output", { workflow_output: "{{call.output.0.childOutput}}" }),
+  );
+  let calls = 0;
+  const have = async (from, ...call) => {
+    await owner.post("/v1/env_variable/create", { key: "CALLS", type: "string", value: JSON.stringify([call]) });
+    await telegram.write(token, {
+      text: "Go",
+      from: { id: from, first_name: "P" },
+      chat: { id: from, type: "private" },
+    });
+    const runs = () => query(server, `select uid from execution where workflow_id=${outer} order by id`).split("\n");
+    await until(() => runs().filter(Boolean).length > calls, "it doesn't begin");
+    return answerOf(runs()[calls++]);
+  };
+  const prices = leave(inner, "prices.txt", "Tea costs 3.");
+  assert.match(await have(72, "read", { path: "prices.txt" }), /Tea costs 3/);
+  assert.match(await have(72, "bash", { command: `cat ${prices}` }), /Tea costs 3/);
+  // A change begins the chat's own copy.
+  const replacements = [{ old_text: "3", new_text: "2" }];
+  assert.match(await have(72, "edit", { path: "prices.txt", replacements }), /replaced 1/);
+  assert.match(await have(72, "read", { path: "prices.txt" }), /Tea costs 2/);
+  await have(72, "write", { path: "prices.txt", content: "free" });
+  assert.match(await have(72, "read", { path: "prices.txt" }), /free/);
+  assert.match(await have(71, "read", { path: "prices.txt" }), /Tea costs 3/);
+  await owner.post("/v1/workflow/delete", { ids: [outer] });
 
   await create(
     node("start", "telegram-bot-trigger", start, "work"),

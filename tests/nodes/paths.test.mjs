@@ -164,7 +164,17 @@ test("data name files of the project, but neither the server's own nor somebody 
   chmodSync(outside, 0o755);
   const note = `chats/${"ab".repeat(16)}/work/1/agent/note.txt`;
   const sent = "telegram/chat/pass.txt";
-  const made = ["docs/a.txt", "docs/letter-1.txt", "members/2026.txt", "members/ada/a.txt", "mcp.json", note, sent];
+  const offer = "chats/.run-123456789012345678/work/1/offer.md";
+  const made = [
+    offer,
+    "docs/a.txt",
+    "docs/letter-1.txt",
+    "members/2026.txt",
+    "members/ada/a.txt",
+    "mcp.json",
+    note,
+    sent,
+  ];
   for (const file of made) {
     mkdirSync(dirname(join(space, file)), { recursive: true });
     writeFileSync(join(space, file), file);
@@ -182,6 +192,7 @@ test("data name files of the project, but neither the server's own nor somebody 
     ["{}", join(space, "mcp.json")],
     ["{}", `space/${basename(space)}/${note}`],
     ["chats/{}", note.slice("chats/".length)],
+    ["{}", join(space, offer)],
     ["members/{}", "ada/a.txt"],
     ["telegram/{}", "chat/pass.txt"],
     ["{}", join(outside, "a.txt")],

@@ -19,13 +19,16 @@ struct Asker {
     bool mayWrite = false;       // in the project
     bool staysInFolder = false;  // strangers may talk to the agent: no command of it reaches the project's other files
     bool hasOnlyChosen = false;  // it reaches no MCP server and no knowledge base but those that somebody chose for it
+    bool isForAnybody = false;   // others than members can start the workflow, so they could leave files for all
     std::string sessionUid;
     std::string product;
     std::string model;
     std::string apiKey;
     HostNode node;
-    std::filesystem::path chatFolder;  // of a person who writes in a chat: only his agents read it. "": none
-    std::string sharedDir;  // of its node, for all chats: it reads there, and works in a folder of the chat. "": none
+    // Of a person who writes in a chat, or of whoever has begun the run: only agents who work for that one read it. "":
+    // none.
+    std::filesystem::path callersFolder;
+    std::string sharedDir;  // of its node, for all callers: it reads there, and works in a folder of one. "": none
 
     // Whose agents it may use. A workflow goes on when its author is gone, with the rights of another
     // (accounts::Projects::WorksAs).

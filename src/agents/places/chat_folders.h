@@ -6,7 +6,8 @@
 #include <string_view>
 
 // In a project's folder: what people have sent to its bots, with the folders in which agents work for each of them
-// ("work/<workflow>/<node>"). Beside these, people may have folders of their own there.
+// ("work/<workflow>/<node>"). Beside these lie the folders of runs that no chat has started (workspace::RunFiles), and
+// people may have some of their own.
 namespace agents {
 
 inline constexpr const char* kChats = "chats";

@@ -120,9 +120,9 @@ bool WorkPlaces::HasSkill(const std::string& name, const std::string& project, c
 }
 
 void WorkPlaces::WorkIn(Asker& asker, std::string& work_dir, const fs::path& node_folder) {
-    work_dir = Named(asker.project, node_folder);
-    if (asker.chatFolder.empty()) return;
-    asker.sharedDir = std::exchange(work_dir, Named(asker.project, asker.chatFolder / "work" / node_folder));
+    const std::string shared = Named(asker.project, node_folder);
+    work_dir = asker.callersFolder.empty() ? shared : Named(asker.project, asker.callersFolder / "work" / node_folder);
+    if (!asker.callersFolder.empty() && !asker.isForAnybody) asker.sharedDir = shared;
 }
 
 std::string WorkPlaces::TakeFiles(const WorkPlace& place, const std::string& project,
@@ -166,8 +166,8 @@ WorkPlace WorkPlaces::Of(const Asker& asker, const std::string& agent, const std
     for (SkillFolder& folder : SkillFolders(asker.project, agent))
         if (const auto settled = PlaceOf(folder.folder))
             place.skillFolders.push_back({*settled, std::move(folder.folder)});
-    if (!asker.chatFolder.empty()) {
-        place.sentFiles = asker.chatFolder;
+    if (!asker.callersFolder.empty()) {
+        place.sentFiles = asker.callersFolder;
         project.Touch(place.sentFiles);  // old ones are deleted by when somebody was last there
         if (const auto settled = project.Find(place.sentFiles)) place.readDirs.push_back(*settled);
     }

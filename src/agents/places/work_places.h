@@ -54,7 +54,7 @@ public:
     std::vector<SkillFolder> SkillFolders(const std::string& project, const std::string& agent) const;
     // Whether one of these has a folder of that name.
     bool HasSkill(const std::string& name, const std::string& project, const std::string& agent) const;
-    // Has the agent of a node work in this folder of the project, and in one of its own for each chat: what it notes
+    // Has the agent of a node work in this folder of the project, or in one of its own for each caller: what it notes
     // down for one person is nothing for others.
     static void WorkIn(Asker& asker, std::string& work_dir, const std::filesystem::path& node_folder);
 

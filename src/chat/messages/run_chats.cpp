@@ -17,6 +17,7 @@
 #include "runs/runs.h"
 #include "state/cache.h"
 #include "workflows/document/live_start.h"
+#include "workspace/files/run_files.h"
 
 namespace chat {
 namespace {
@@ -192,7 +193,8 @@ std::vector<std::string> RunChats::FilesOf(const runs::Run& run) {
 std::vector<std::filesystem::path> RunChats::FoldersOf(const runs::Run& run) {
     if (const auto origin = OriginBehind(run)) return ChatFoldersOf(origin->platform.key, origin->message);
     const auto key = ConversationOf(run);
-    return key ? std::vector{agents::ChatFolder(key->platform, key->person)} : std::vector<std::filesystem::path>();
+    return {key ? agents::ChatFolder(key->platform, key->person)
+                : workspace::RunFiles::FolderOfAgents(run.FirstCaller())};
 }
 
 bool RunChats::IsClaimed(const runs::Run& run, const Origin& origin) const {

@@ -125,7 +125,7 @@ private:
             });
         Info(fmt::format("agent-app finished: {} turns: {} tokens: {}", result.stopReason, result.turns,
                          result.promptTokens + result.completionTokens));
-        return End(result, {.userId = config.author});
+        return End(config, result, {.userId = config.author});
     }
 
     ai::LLMSettings& models_;

@@ -14,7 +14,9 @@
 #include "agents/places/chat_folders.h"
 #include "agents/places/work_places.h"
 #include "base/text/values.h"
+#include "workflows/document/live_start.h"
 #include "workflows/workflows.h"
+#include "workspace/files/run_files.h"
 
 namespace nodes {
 namespace {
@@ -51,25 +53,37 @@ AgentNode::AgentNode(const engine::NodeSetup& setup, agents::Bundle& agents, wor
       on_run_stop_(StopToken(), [this] { stop_.request_stop(); }),
       on_server_end_(agents.ending.get_token(), [this] { stop_.request_stop(); }) {}
 
+bool AgentNode::IsForAnybody() const {
+    const workflows::Definition& definition = Execution().Definition();
+    const auto* const start = workflows::LiveStart(definition.Document(), Execution().Record().triggerApp);
+    return start && !definition.At(definition.Find(start->instId)).type->byMembers;
+}
+
 agents::Asker AgentNode::Asker() const {
     const runs::Execution& run = Execution().Record();
     // By now it may have passed to another than the run's row names. A document that was never saved is its tester's.
     std::string author = run.workflowId > 0 ? workflows_.GetWorkflowAuthorById(run.workflowId) : "";
     if (author.empty()) author = run.user;
     const auto key = agents_.botChats ? agents_.botChats->ConversationOf(Execution()) : std::nullopt;
+    const bool is_for_anybody = IsForAnybody();
+    std::filesystem::path callers_folder;
+    if (key) callers_folder = agents::ChatFolder(key->platform, key->person);
+    else if (run.byStranger || is_for_anybody)
+        callers_folder = workspace::RunFiles::FolderOfAgents(Execution().FirstCaller());
     return {.user = agents_.hostServices.projects.WorksAs(run.project, author),
             .author = author,
             .project = run.project,
             .mayWrite = true,
             .staysInFolder = true,
             .hasOnlyChosen = run.byStranger,
+            .isForAnybody = is_for_anybody,
             .node = {.executionUid = run.uid,
                      .workflowId = run.workflowId,
                      .appInstId = App().instId,
                      .name = App().name,
                      .depth = run.agentDepth,
                      .byStranger = run.byStranger},
-            .chatFolder = key ? agents::ChatFolder(key->platform, key->person) : std::filesystem::path()};
+            .callersFolder = std::move(callers_folder)};
 }
 
 std::string AgentNode::WithSentFiles(const agents::WebChatConfig& config, const std::string& text) const {
@@ -118,9 +132,11 @@ void AgentNode::TraceFailure(agents::WebChatConfig config, const std::string& pr
     if (const auto recorder = agents_.hostServices.Trace(config, prompt)) recorder->Abort(error);
 }
 
-engine::Outcome AgentNode::End(const agents::RunResult& result, AgentOutput output) const {
+engine::Outcome AgentNode::End(const agents::WebChatConfig& config, const agents::RunResult& result,
+                               AgentOutput output) const {
     output.token = result.promptTokens + result.completionTokens;
     output.runId = Execution().Uid();
+    output.folder = agents_.places.FindWorkDir(config.CardOwner(), config.project, config.workDir).value_or("");
     if (result.error) {
         try {
             std::rethrow_exception(result.error);

@@ -27,8 +27,9 @@ struct AgentOutput {
     std::string sessionId;
     std::string userId;
     std::string runId;
+    std::string folder;  // where it has worked, so that later nodes find its files
 };
-BOOST_DESCRIBE_STRUCT(AgentOutput, (), (content, token, isSessionFinish, sessionId, userId, runId))
+BOOST_DESCRIBE_STRUCT(AgentOutput, (), (content, token, isSessionFinish, sessionId, userId, runId, folder))
 
 // A node as which an agent works. It holds its thread until the agent is done.
 class AgentNode : public engine::BaseApp {
@@ -50,7 +51,7 @@ protected:
     void TraceFailure(agents::WebChatConfig config, const std::string& prompt, const std::string& error) const;
 
     // The node's end, with what the agent has said as "content".
-    engine::Outcome End(const agents::RunResult& result, AgentOutput output) const;
+    engine::Outcome End(const agents::WebChatConfig& config, const agents::RunResult& result, AgentOutput output) const;
     // The end of one whose model had no room for the whole answer.
     static engine::Outcome CutOff(json::Value output);
 
@@ -63,6 +64,8 @@ protected:
 private:
     using OnStop = std::stop_callback<std::function<void()>>;
 
+    // Whether others than the project's members can start the workflow.
+    bool IsForAnybody() const;
     void NameOrigin(agents::WebChatConfig& config) const;
 
     std::stop_source stop_;

@@ -143,7 +143,7 @@ private:
         const bool goes_on = memory_.IsKept() || result.askUser;
         const bool has_ended = !goes_on || result.stopReason == agents::stop_reason::kEndSession;
         engine::Outcome outcome =
-            End(result,
+            End(config, result,
                 {.isSessionFinish = has_ended, .sessionId = memory_.Session(), .userId = chat_ ? chat_->ChatId() : ""});
         if (!chat_) {
             Ask(asked);

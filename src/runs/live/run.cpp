@@ -62,6 +62,7 @@ void Run::RestoreSelf() {
     startAt = base::TimeFromText(execution_.startAt);
     endAt = base::TimeFromText(execution_.endAt);
     output = execution_.workflowOutput;
+    hasAnswered = !output.empty();
     error = execution_.error;
     isStored = true;
     unsaved.record = false;
@@ -75,6 +76,11 @@ const std::string& Run::TestUid() const {
 
 const std::string& Run::SharedId() const {
     return link && execution_.firstUid.empty() ? link->callId : execution_.firstUid;
+}
+
+const std::string& Run::FirstCaller() const {
+    if (!link) return Uid();
+    return link->firstUid.empty() ? link->pUid : link->firstUid;
 }
 
 void Run::Note(Instance& instance, int number) {

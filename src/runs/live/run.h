@@ -50,6 +50,7 @@ struct Instance {
     // definition's.
     std::optional<json::Object> parameters;
     std::optional<json::Value> output;
+    bool isOnlyPrinted = false;  // the output is what a script had printed before it failed, and no expression reads it
     std::string error;
     std::shared_ptr<const base::Reason> reason;  // of the error; a pointer, since most instances have none
     base::Time startAt;
@@ -90,6 +91,8 @@ public:
     const std::string& TestUid() const;
     // What this run and its repetitions share, and the runs that they start in the same place; "" for a first run.
     const std::string& SharedId() const;
+    // For whom it works: the run that nobody has called, but that has called this one, or its caller, and so on.
+    const std::string& FirstCaller() const;
 
     // Everything below is read and changed under this lock. Node code never runs under it.
     mutable std::mutex mutex;
@@ -100,6 +103,7 @@ public:
     base::Time startAt;
     base::Time endAt;
     std::string output;         // the result for a waiting caller
+    bool hasAnswered = false;   // a node has set it, even if it is empty
     std::string error;          // the first failure that was neither ignored nor caught
     std::int64_t cost = 0;      // milliseconds, of all its steps
     std::size_t loopBytes = 0;  // about so many, of what the steps in its loops were given and have given

@@ -24,6 +24,7 @@ struct SubExecution {
     std::int64_t depth = 1;        // the number of the child's ancestors
     std::string callId;            // of this call, the same when the parent is run again
     std::string testUid;           // the test that has led to it; "" for none
+    std::string firstUid;          // the run that has called it, or its caller, and so on; "" in earlier versions
     base::Time createAt;
     base::Time updateAt;
 
@@ -31,6 +32,6 @@ struct SubExecution {
 };
 BOOST_DESCRIBE_STRUCT(SubExecution, (),
                       (id, pWorkflowId, pUid, pName, pIndex, pLoopIndex, pNodeId, cWorkflowId, cUid, cStatus, cOutput,
-                       cEnd, depth, callId, testUid, createAt, updateAt))
+                       cEnd, depth, callId, testUid, firstUid, createAt, updateAt))
 
 }  // namespace runs

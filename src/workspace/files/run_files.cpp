@@ -14,9 +14,16 @@ namespace {
 
 constexpr std::chrono::days kMaxAge{1};
 
+// Where a project has such folders.
+constexpr const char* kPlaces[] = {"", "chats"};
+
 std::string FolderOf(const std::string& uid) { return ".run-" + uid; }
 
-bool LeavesFiles(const workflows::Definition::Node& node) { return node.type && node.type->leavesFiles; }
+// Also by another workflow, whose agents work for the same caller.
+bool LeavesFiles(const workflows::Definition::Node& node) {
+    return node.type && (node.type->leavesFiles ||
+                         std::ranges::count(node.type->settings, "sub_workflow", &workflows::NodeSetting::calls) > 0);
+}
 
 }  // namespace
 
@@ -26,15 +33,28 @@ std::string RunFiles::SaveFile(const runs::Run& run, const std::string& name, st
     return fmt::format("space/{}/{}/{}", project, FolderOf(run.Uid()), name);
 }
 
+std::filesystem::path RunFiles::FolderOfAgents(const std::string& uid) {
+    return std::filesystem::path("chats") / FolderOf(uid);
+}
+
 void RunFiles::Closed(runs::Run& run) {
     if (std::ranges::none_of(run.Definition().Nodes(), LeavesFiles)) return;
     const runs::Execution& record = run.Record();  // one on "fast" has no row
+    const base::Folder space = spaces_.Inner(record.project);
+    // Whatever has started the run finds nothing there, but what it has called may go on.
+    if (const auto agents = FolderOfAgents(run.Uid()); space.Find(agents)) {
+        const auto is_origin = [&](storage::Connection& connection) {
+            return runs::FindOrigins(connection, record.project).contains(run.Uid());
+        };
+        if (!databases_.OfProject(record.project).Read(is_origin)) space.RemoveAll(agents);
+    }
+    if (!space.Find(FolderOf(run.Uid()))) return;
     const std::string& origin = record.firstUid.empty() ? record.pUid : record.firstUid;
     const bool is_alone = origin.empty() && !databases_.OfProject(record.project).Read([&](auto& connection) {
         return runs::HasStartedOthers(connection, run.Uid());
     });
     if (is_alone || !IsNeeded(record.project, origin.empty() ? run.Uid() : origin))
-        spaces_.Inner(record.project).RemoveAll(FolderOf(run.Uid()));
+        space.RemoveAll(FolderOf(run.Uid()));
 }
 
 bool RunFiles::IsNeeded(const std::string& project, const std::string& uid) const {
@@ -50,10 +70,11 @@ void RunFiles::RemoveOld() const {
              [](storage::Connection& connection) { return connection.List<std::string>("select uuid from project"); }))
         try {
             const base::Folder space = spaces_.Inner(project);
-            for (const auto& entry : space.List("").value_or(std::vector<base::Folder::Entry>()))
-                if (std::string uid;
-                    entry.changedAt < oldest && RE2::FullMatch(entry.name, name, &uid) && !IsNeeded(project, uid))
-                    space.RemoveAll(entry.name);
+            for (const std::filesystem::path place : kPlaces)
+                for (const auto& entry : space.List(place).value_or(std::vector<base::Folder::Entry>()))
+                    if (std::string uid;
+                        entry.changedAt < oldest && RE2::FullMatch(entry.name, name, &uid) && !IsNeeded(project, uid))
+                        space.RemoveAll(place / entry.name);
         } catch (const base::Error& error) {
             base::log::Error("the old files of runs in project {} can't be removed: {}", project, error.what());
         }

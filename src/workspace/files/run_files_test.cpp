@@ -38,12 +38,18 @@ TEST(RunFiles, WhatACrashHasLeftVanishesAfterADay) {
     make(".run-3", 11);
     make(".run-4", 11);
     make(".run-mine", 11);
+    make("chats/.run-1", 2);
+    make("chats/.run-3", 11);
+    make("chats/run-1", 11);
     make("reports", 11);
     make("../of-another-database/.run-1", 2);
     RunFiles(databases, home.Folder()).RemoveOld();
     std::set<std::string> left;
-    for (const auto& entry : fs::directory_iterator(space)) left.insert(entry.path().filename());
-    EXPECT_EQ(left, (std::set<std::string>{".run-2", ".run-3", ".run-4", ".run-mine", "reports"}));
+    for (const fs::path place : {".", "chats"})
+        for (const auto& entry : fs::directory_iterator(space / place))
+            left.insert((place / entry.path().filename()).lexically_normal());
+    EXPECT_EQ(left, (std::set<std::string>{".run-2", ".run-3", ".run-4", ".run-mine", "chats", "chats/.run-3",
+                                           "chats/run-1", "reports"}));
     EXPECT_TRUE(fs::exists(space / "../of-another-database/.run-1"));
 }
 
