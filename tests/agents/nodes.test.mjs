@@ -50,7 +50,7 @@ test("a node hands a task to an agent, which leaves a trace", async () => {
   const { output, error } = await tryNode(
     owner,
     "agent-app",
-    { agent_uid, input: " To {{start.output.0.who}} " },
+    { agent_uid, input: " To {{start.output.0.who}} ", work_dir: "letters/{{execution_uid()}}" },
     { who: "Ada" },
   );
   assert.equal(error, "");
@@ -58,8 +58,10 @@ test("a node hands a task to an agent, which leaves a trace", async () => {
   assert.ok(output.token >= 25);
   assert.equal(models.questions.at(-2).messages.at(-1).text, "To Ada");
   assert.ok(!models.questions.at(-1).tools.includes("ask_followup_question"));
-  const letter = join(server.folder, "space", owner.project, "0", "letter.txt");
-  assert.equal(readFileSync(letter, "utf8"), "Dear Ada");
+  // Only the editor's chat shows files by their paths.
+  assert.doesNotMatch(models.questions.at(-1).messages[0].text, /The chat (downloads|displays)/);
+  assert.equal(output.folder, join(server.folder, "space", owner.project, "letters", output.runId));
+  assert.equal(readFileSync(join(output.folder, "letter.txt"), "utf8"), "Dear Ada");
   await until(() => traces("status")[0] === "done");
   assert.deepEqual(traces("agent_name, execution_uid, node_key, node_name, tool_calls"), [
     `Clerk|${output.runId}|work|Node|1`,
@@ -171,7 +173,8 @@ test("an agent that a node describes works with tools, asks back and remembers",
   const asked = await talk("What grows here?");
   assert.equal(asked.content, "There are roses.\n\nCut them?\n- Yes\n- No");
   assert.equal(asked.isSessionFinish, false);
-  assert.ok(existsSync(join(server.folder, "space", owner.project, String(id), "work", "here")));
+  assert.match(asked.folder, new RegExp(`/chats/.run-${asked.runId}/work/${id}/work$`));
+  assert.ok(!existsSync(asked.folder));
   const first = models.questions.at(-1);
   assert.match(first.messages[0].text, /^You are the gardener\./);
   assert.deepEqual([...first.tools].sort(), ["ask_followup_question", "attempt_completion", "bash", "end_session"]);

@@ -154,8 +154,10 @@ Profile WebProfiles::BuildNodeProfile(const WebChatConfig& config, const WorkPla
 Profile WebProfiles::BuildWebProfile(const WebChatConfig& config, const WorkPlace& place) {
     Profile profile = BuildNodeProfile(config, place);
     profile.protocol.endSession.clear();
-    profile.protocol.rules = kImageRule;
-    if (place.isInProject) profile.protocol.rules += kFileRule;
+    // Nobody opens files by their paths but the editor's chat.
+    const bool is_in_editor = !config.sessionUid.empty();
+    if (is_in_editor) profile.protocol.rules = kImageRule;
+    if (is_in_editor && place.isInProject) profile.protocol.rules += kFileRule;
     profile.protocol.rules += kFormulaRule;
     if (std::string external = services_.mcp.ConfigSection(config); !external.empty())
         profile.sections.push_back({"EXTERNAL MCP CONFIG", std::move(external)});
