@@ -18,9 +18,9 @@ before(async () => {
 });
 after(() => server?.stop());
 
-const create = (engine, template, parameters) => {
+const create = (engine, template, parameters, name = "Orders") => {
   const apps = [{ instId: "start", name: "Start", template, positions: [0, 0], parameters, connections: [] }];
-  return admin.post("/v1/workflow/create", { name: "Orders", desc: "", engine, enabled: true, apps });
+  return admin.post("/v1/workflow/create", { name, desc: "", engine, enabled: true, apps });
 };
 
 for (const [engine, settings, message] of [
@@ -65,6 +65,18 @@ test("a refusal names the text that pages show in place of its message", async (
       { value: "nobody" },
     ],
     [create("fast", "crontab", { expr: "30-10 * * * *" }), "error.schedule"],
+    [
+      person(server).post("/v1/user/login", { name: "é".repeat(501) }),
+      "error.too_many_bytes",
+      { field: "name", max: "1000" },
+    ],
+    [create("fast", "manual", {}, "a".repeat(1001)), "error.too_many_bytes", { field: "name", max: "1000" }],
+    [
+      admin.post("/v1/role/list", { keyword: "a".repeat(1001) }),
+      "error.too_many_bytes",
+      { field: "keyword", max: "1000" },
+    ],
+    [admin.post("/v1/file/list", { dir: "é/".repeat(1400) }), "error.too_many_bytes", { field: "path", max: "4096" }],
     // As the last part of a stream.
     [admin.post("/v1/user/test_web_search_setting", { provider: "yuanbao" }), "web_search.no_key"],
   ];

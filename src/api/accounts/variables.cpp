@@ -20,6 +20,8 @@ using base::codes::kNotExist;
 using base::codes::kPermissionDenied;
 
 struct NewVariable {
+    static constexpr TextMember kTexts[] = {{"key", TextKind::Name}};
+
     std::string key;
     std::string value;
     std::string type;
@@ -45,6 +47,8 @@ struct VariableKeys {
 BOOST_DESCRIBE_STRUCT(VariableKeys, (), (keys))
 
 struct NewDeclaration {
+    static constexpr TextMember kTexts[] = {{"key", TextKind::Name}};
+
     std::int64_t workflowId = 0;
     std::string key;
     std::string value;

@@ -20,6 +20,8 @@ struct TraceList : agents::AgentTraceFilter {
     std::string to;
 
     static constexpr json::KeyName kJsonNames[] = {{"from", "startFrom"}, {"to", "startTo"}};
+    // Conversations are searched by whole messages, too.
+    static constexpr TextMember kTexts[] = {{"keyword", TextKind::Any}};
 };
 BOOST_DESCRIBE_STRUCT(TraceList, (agents::AgentTraceFilter), (from, to))
 

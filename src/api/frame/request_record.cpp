@@ -1,8 +1,12 @@
 #include "api/frame/request_record.h"
 
+#include <fmt/format.h>
+
 #include <charconv>
+#include <climits>
 
 #include "api/frame/routes.h"
+#include "base/reason.h"
 
 namespace api {
 
@@ -47,6 +51,25 @@ void ReadBody(const Call& call, const Target& target) {
 }
 
 }  // namespace
+
+TextKind UsualKind(std::string_view member) {
+    constexpr std::string_view kNames[] = {"name", "title", "username"};
+    constexpr std::string_view kSearchWords[] = {"function", "host", "keyword", "port"};
+    constexpr std::string_view kPaths[] = {"dir", "filename", "filepath", "key", "keyList", "path", "workDir"};
+    const auto is_in = [&](const auto& list) { return std::ranges::count(list, member) > 0; };
+    if (is_in(kNames)) return TextKind::Name;
+    if (is_in(kSearchWords)) return TextKind::SearchWord;
+    return is_in(kPaths) ? TextKind::Path : TextKind::Any;
+}
+
+void CheckLength(TextKind kind, std::string_view member, std::string_view text) {
+    const std::size_t max = kind == TextKind::Path ? PATH_MAX : 1000;
+    if (kind == TextKind::Any || text.size() <= max) return;
+    const std::string_view field = kind == TextKind::Path ? "path" : kind == TextKind::Name ? "name" : "keyword";
+    const std::string bytes = std::to_string(max);
+    base::ThrowInvalid(fmt::format("\"{}\" is too long: at most {} bytes", member, bytes),
+                       base::OnPages("error.too_many_bytes").With("field", field).With("max", bytes));
+}
 
 bool ReadText(std::string_view text, std::string& target) {
     target = text;

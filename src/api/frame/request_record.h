@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -28,6 +29,36 @@ bool ReadText(std::string_view text, std::int64_t& target);
 bool ReadText(std::string_view text, int& target);
 bool ReadText(std::string_view text, double& target);
 bool ReadText(std::string_view text, bool& target);
+
+// What a text of a request is, which decides how long it may be. The names of members tell it (request_record.cpp). A
+// record may say otherwise once:
+//     static constexpr TextMember kTexts[] = {{"keyword", TextKind::Any}};
+enum class TextKind { Any, Name, SearchWord, Path };
+struct TextMember {
+    std::string_view name;
+    TextKind kind;
+};
+TextKind UsualKind(std::string_view member);
+// Throws Error (invalidParams) for one that is too long.
+void CheckLength(TextKind kind, std::string_view member, std::string_view text);
+
+template <json::Record T>
+void CheckLengths(const T& record) {
+    json::ForEachMember<T>([&](auto member) {
+        TextKind kind = UsualKind(member.name);
+        if constexpr (requires { T::kTexts; }) {
+            for (const TextMember& text : T::kTexts)
+                if (text.name == member.name) kind = text.kind;
+        }
+        const auto check = [&](const std::string& text) { CheckLength(kind, member.name, text); };
+        const auto& value = record.*member.pointer;
+        if constexpr (requires { check(value); }) check(value);
+        else if constexpr (requires { check(value.value()); }) check(value.value_or(""));
+        else if constexpr (requires { check(value.front()); }) std::ranges::for_each(value, check);
+        else if constexpr (requires { CheckLengths(value.front()); })
+            for (const auto& record : value) CheckLengths(record);
+    });
+}
 
 // A type-erased record.
 struct Target {
@@ -64,6 +95,7 @@ T ReadRecord(const Call& call) {
     T record{};
     ReadRequest(call, {&record, [](const json::Value& value, void* to) { json::Read(value, *static_cast<T*>(to)); },
                        &ReadTexts<T>});
+    CheckLengths(record);
     return record;
 }
 

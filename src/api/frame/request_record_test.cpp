@@ -72,5 +72,37 @@ TEST(RequestRecord, ReadsWhatTheRouteTakes) {
     }
 }
 
+struct Chosen {
+    std::string title;
+    std::string content;
+    std::string keyword;
+    std::vector<std::string> keyList;
+    std::vector<Task> tasks;
+
+    static constexpr TextMember kTexts[] = {{"keyword", TextKind::Any}};
+};
+BOOST_DESCRIBE_STRUCT(Chosen, (), (title, content, keyword, keyList, tasks))
+
+TEST(RequestRecord, RefusesLongNamesAndPaths) {
+    const std::string name(1000, 'a');
+    const std::string path(4096, 'a');
+    const std::string text(100'000, 'a');
+    const std::pair<Chosen, std::string> cases[] = {
+        {{.title = name, .content = text, .keyword = text, .keyList = {path, path}}, ""},
+        {{.title = name + "a"}, "\"title\" is too long: at most 1000 bytes"},
+        {{.keyList = {"a", path + "a"}}, "\"keyList\" is too long: at most 4096 bytes"},
+        {{.tasks = {{.name = name}, {.name = name + "a"}}}, "\"name\" is too long: at most 1000 bytes"},
+    };
+    for (const auto& [chosen, expected] : cases) {
+        std::string refusal;
+        try {
+            CheckLengths(chosen);
+        } catch (const base::Error& error) {
+            refusal = error.what();
+        }
+        EXPECT_EQ(refusal, expected);
+    }
+}
+
 }  // namespace
 }  // namespace api

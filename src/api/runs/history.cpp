@@ -48,6 +48,9 @@ struct RunListRequest : Paging {
     std::string endedTo;
     std::string keyword;
 
+    // Runs are searched by whole messages, too.
+    static constexpr TextMember kTexts[] = {{"keyword", TextKind::Any}};
+
     runs::ExecutionFilter Filter(const Caller& caller) const {
         return {.project = caller.project,
                 .status = status.empty() ? "" : status.front(),

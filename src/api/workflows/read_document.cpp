@@ -1,6 +1,7 @@
 #include "api/workflows/read_document.h"
 
 #include "api/frame/caller.h"
+#include "api/frame/request_record.h"
 #include "workflows/custom_apps/custom_apps.h"
 #include "workflows/document/verify.h"
 
@@ -16,6 +17,7 @@ workflows::WorkflowData ReadDocument(std::string_view text, const Caller& caller
     } catch (const base::Error& error) {
         throw caller.InvalidRequest(error.what());
     }
+    CheckLength(TextKind::Name, "name", document.name);
     document.project = caller.project;
     document.user = caller.user;
     // The nodes' inputs and outputs from an earlier run are no part of the workflow.
