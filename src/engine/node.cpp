@@ -131,6 +131,7 @@ std::optional<json::Value> BaseApp::WithMissingMarked(std::string_view key, std:
 void BaseApp::SetRunOutput(std::string output) const {
     const std::lock_guard lock(setup_.run.mutex);
     setup_.run.output = std::move(output);
+    setup_.run.hasAnswered = true;
     setup_.run.MarkDirty();
 }
 

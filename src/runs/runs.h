@@ -45,9 +45,10 @@ public:
     // workflow's schedule forbids a second run beside an open one.
     std::string CreateExecution(StartRequest request) { return Create(std::move(request)); }
     // Accepts a run whose caller waits for its end. It runs in this thread for as long as its steps are quick. `answer`
-    // is called once, on any thread, when the run has ended or was stopped and that is durable. When `timeout` passes
-    // first, the result is `late` and the run is stopped.
-    std::string Call(StartRequest request, ResultHandler answer, std::chrono::milliseconds timeout = kNoTimeout);
+    // is called once, on any thread, when the run has ended or was stopped and that is durable. When the caller's
+    // patience is over first, he gets what the run has answered, and it goes on; else the result is `late` and the run
+    // is stopped.
+    std::string Call(StartRequest request, ResultHandler answer, const Patience& patience = kNoTimeout);
     // `CreateExecution` for the trigger of a stored workflow.
     std::string CreateExecutionTask(std::int64_t workflow_id, std::string trigger_data, ExtraWrite extra_write = {},
                                     IfUnclear if_unclear = IfUnclear::Abort);
@@ -58,7 +59,8 @@ public:
     // instance.
     std::string CreateChild(const Run& parent, const Instance& instance, const workflows::Workflow& workflow,
                             std::string trigger_data);
-    // Calls `answer` as `Call` does, but a timeout leaves the run alone. For a run that has rows or lives here.
+    // Calls `answer` as `Call` does, but a timeout leaves the run alone, and `answer` hears of nothing else. For a run
+    // that has rows or lives here.
     void Await(const std::string& project, const std::string& uid, std::chrono::milliseconds timeout,
                ResultHandler answer);
 
@@ -105,7 +107,7 @@ private:
     void Accepted(Run& run);
     bool Keeps(Run& run);
     void Begin(std::span<const RunPtr> runs, const Write& also = {});
-    void BeginOrAbort(std::span<const RunPtr> runs);
+    void BeginOrAbort(std::span<const RunPtr> runs, const std::function<void()>& when_aborted = {});
     void AbortUnclearStart(const Run& run, std::function<void()> done = {});
     bool Control(RunSignal signal);
     std::string AnswerQuestion(const std::string& body);

@@ -25,6 +25,7 @@ public:
     // `apps` is what the run's row has: "md5#" and a digest, or the document's own text. Throws Error with a text for
     // the workflow's author.
     DefinitionPtr Get(std::string_view apps);
+    const NodeTypes& Types() const { return types_; }
 
 private:
     struct Entry {

@@ -161,6 +161,15 @@ private:
     std::set<std::tuple<std::int64_t, std::int64_t, std::string_view>> seen_;
 };
 
+// Whether it calls another workflow, so far as can be told without the database.
+bool MayCall(const AppData& app, const NodeTypes& types) {
+    return std::ranges::any_of(types.Traits(app.template_).settings, [&](const NodeSetting& setting) {
+        if (setting.calls.empty()) return false;
+        return setting.calls == "sub_workflow" ||
+               GetStringFromParam(app, setting.key).find(kApiPath) != std::string::npos;
+    });
+}
+
 // A depth-first search that marks the calls which lead back to a workflow on the current path.
 class Cycles {
 public:
@@ -280,6 +289,34 @@ WorkflowRelationGraph GetWorkflowRelationGraph(storage::Databases& databases, co
     AddDegrees(graph);
     AddCycles(graph);
     return graph;
+}
+
+bool AsksModel(storage::Databases& databases, const NodeTypes& types, std::string_view project,
+               const WorkflowData& document) {
+    const auto asks_itself = [&](const WorkflowData& one) {
+        return std::ranges::any_of(one.apps,
+                                   [&](const AppData& app) { return !types.Traits(app.template_).modelText.empty(); });
+    };
+    if (asks_itself(document)) return true;
+    if (std::ranges::none_of(document.apps, [&](const AppData& app) { return MayCall(app, types); })) return false;
+    return databases.Main().Read([&](storage::Connection& connection) {
+        const RouteMap routes = ReadRoutes(connection, project);
+        const auto ids = connection.List<std::int64_t>("select id from workflow where project=?", project);
+        const std::set<std::int64_t> known(ids.begin(), ids.end());
+        Calls calls(types, routes, known);
+        calls.AddFrom(0, document);
+        std::set<std::int64_t> seen;
+        for (std::size_t next = 0; next < calls.edges.size(); ++next) {
+            const std::int64_t called = calls.edges[next].target;
+            if (!seen.insert(called).second) continue;
+            const std::optional<Row> row = connection.Find<Row>("where id=?", called);
+            if (!row) continue;
+            const WorkflowData other = DocumentOf(*row);
+            if (asks_itself(other)) return true;
+            calls.AddFrom(called, other);
+        }
+        return false;
+    });
 }
 
 std::vector<WorkflowName> GetWorkflowsNaming(storage::Databases& databases, const NodeTypes& types,

@@ -11,6 +11,7 @@
 namespace workflows {
 
 class NodeTypes;
+struct WorkflowData;
 
 // A workflow and how many others it calls and is called by.
 struct RelationNode {
@@ -49,6 +50,9 @@ BOOST_DESCRIBE_STRUCT(WorkflowRelationGraph, (), (nodes, edges, cycleCount))
 // Which workflows of the project call which, as their stored documents tell.
 WorkflowRelationGraph GetWorkflowRelationGraph(storage::Databases& databases, const NodeTypes& types,
                                                std::string_view project);
+// Whether a workflow with this document, or one that it calls, asks a language model.
+bool AsksModel(storage::Databases& databases, const NodeTypes& types, std::string_view project,
+               const WorkflowData& document);
 // Those in which a node asks this person for something, or works only for chosen people, among them this one.
 std::vector<WorkflowName> GetWorkflowsNaming(storage::Databases& databases, const NodeTypes& types,
                                              std::string_view project, std::string_view person);

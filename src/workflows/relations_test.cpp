@@ -90,5 +90,20 @@ TEST_F(RelationsTest, MarkCycles) {
     EXPECT_TRUE(GetWorkflowRelationGraph(databases_, types_, "q").nodes.empty());
 }
 
+TEST_F(RelationsTest, TellWhoAsksAModel) {
+    Add({Calls(2), Asks("/v1/api/p/m/3")});
+    Add({Calls(1)});
+    Add({Node("script-task", "code", "get('/v1/api/p/m/4')")});
+    Add({Node("llm", "input", "Which colour has the sky?")});
+    Add({Node("do-nothing", "a", "b"), Calls(2), Calls(99)});
+    Add({Calls(6), Asks("/v1/api/p/m/7")});
+    Add({});
+    const auto asks = [&](std::int64_t id) {
+        return AsksModel(databases_, types_, "p", ReadDocument(workflows_.GetWorkflow(id).value().apps));
+    };
+    for (const std::int64_t id : {1, 2, 3, 4, 5}) EXPECT_TRUE(asks(id)) << id;
+    for (const std::int64_t id : {6, 7}) EXPECT_FALSE(asks(id)) << id;
+}
+
 }  // namespace
 }  // namespace workflows

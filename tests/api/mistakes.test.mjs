@@ -267,7 +267,7 @@ async function send(who, method, path, body) {
   });
   const told = `${request}\n=> ${answer.status} ${answer.body.slice(0, 500)}`;
   assert.ok(Date.now() - begin < 15_000, `too slow: ${told}`);
-  assert.ok([200, 400, 404].includes(answer.status), told);
+  assert.ok([200, 400, 404, 410, 422, 503].includes(answer.status), told);
   return { text: answer.body, told };
 }
 

@@ -1,6 +1,6 @@
 // Callers of the HTTP API, for the tests in this folder.
 import { execFileSync } from "node:child_process";
-import { createDecipheriv, createHmac } from "node:crypto";
+import { createCipheriv, createDecipheriv, createHmac } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { request } from "node:http";
 import { join } from "node:path";
@@ -83,6 +83,14 @@ export function keyOf(server, project) {
   const cipherKey = settings.match(/^CredentialKey = (.*)$/m)[1];
   const cipher = createDecipheriv("aes-128-cbc", cipherKey, cipherKey);
   return { id, secret: cipher.update(sealed, "base64", "utf8") + cipher.final("utf8") };
+}
+
+// The end of a mail's link that stands for this vote, such as "7#true".
+export function voteLink(server, vote) {
+  const key = readFileSync(join(server.folder, "conf/app.conf"), "utf8").match(/^EmailApprovalLinkKey = (.*)$/m)[1];
+  const padding = 8 - (vote.length % 8);
+  const cipher = createCipheriv("des-ede3-ecb", key.repeat(3), null).setAutoPadding(false);
+  return cipher.update(vote + String(padding).repeat(padding), "latin1", "hex") + cipher.final("hex");
 }
 
 // The headers that sign a request. `line` is its decoded query, sorted by name.

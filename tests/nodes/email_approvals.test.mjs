@@ -1,14 +1,13 @@
 // People approve by a link in a mail, and the run goes on.
 import assert from "node:assert/strict";
-import { createCipheriv } from "node:crypto";
 import { once } from "node:events";
-import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { createServer } from "node:net";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
 import { foreignHost, makeCertificate, startMailServer } from "../support/mail_server.mjs";
 import { startServer } from "../support/server.mjs";
-import { administrator, person, query } from "../api/people.mjs";
+import { administrator, person, query, voteLink } from "../api/people.mjs";
 import { tryNode, until } from "../api/trials.mjs";
 
 let certificate;
@@ -329,12 +328,7 @@ test("mails and pages are in the language of the workflow's owner", async (t) =>
 });
 
 test("a forged link changes nothing", async () => {
-  const key = readFileSync(join(server.folder, "conf/app.conf"), "utf8").match(/^EmailApprovalLinkKey = (.*)$/m)[1];
-  const link = (text) => {
-    const padding = 8 - (text.length % 8);
-    const cipher = createCipheriv("des-ede3-ecb", key.repeat(3), null).setAutoPadding(false);
-    return cipher.update(text + String(padding).repeat(padding), "latin1", "hex") + cipher.final("hex");
-  };
+  const link = (text) => voteLink(server, text);
   await ask(await account(), { members: ["hal@example.com"] });
   const [approve, , info] = linksIn(await mailTo("hal@example.com"));
   const id = query(server, "select id from email_approval_operation where user='hal@example.com'");

@@ -137,7 +137,7 @@ test("an alert names the value that was empty, as the run's page does", async ()
   for (const { text } of alertsOn(uid)) assert.match(text, /“start › amount” was empty/);
 });
 
-test("a call that is cut off after its time limit is told like a failure, and gets the answer that was set", async () => {
+test("a call that is cut off after its time limit is told like a failure, but not one that was answered", async () => {
   await store(owner, peer.options);
   const call = async (name, ...apps) => {
     const receive = { method: "POST", module: "slow", function: name, login_verification: "None" };
@@ -162,16 +162,17 @@ test("a call that is cut off after its time limit is told like a failure, and ge
   ]);
   assert.match(late, /execute timeout/);
   assert.equal(answered, '{"is": "there"}');
-  for (const name of ["late", "answered"]) {
-    const uid = query(server, `select uid from execution where name='${name}'`);
-    await until(() => alertsOn(uid).length >= 4, "an alert is missing");
-    const { status, failure } = await owner.post("/v1/execution/get", { uid });
-    assert.deepEqual([status, failure], ["stop", "the run was stopped: its caller had no more time to wait for it"]);
-  }
+  const [cut, open] = ["late", "answered"].map((name) =>
+    query(server, `select uid from execution where name='${name}'`),
+  );
+  await until(() => alertsOn(cut).length >= 4, "an alert is missing");
+  const { status, failure } = await owner.post("/v1/execution/get", { uid: cut });
+  assert.deepEqual([status, failure], ["stop", "the run was stopped: its caller had no more time to wait for it"]);
   const stopped = await runNode(owner, "interval", wait);
   await owner.post("/v1/execution/stop", { uid: stopped });
   await pause(1500);
-  assert.deepEqual(alertsOn(stopped), []);
+  assert.deepEqual([alertsOn(stopped), alertsOn(open)], [[], []]);
+  assert.equal((await owner.post("/v1/execution/result", { uid: open })).status, "doing");
 });
 
 test("an alert that a platform can't take arrives later, and holds up no other", async () => {

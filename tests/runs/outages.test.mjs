@@ -11,7 +11,7 @@ import { startModels } from "../support/models/peer.mjs";
 import { startRelay } from "../support/relay.mjs";
 import { startServer } from "../support/server.mjs";
 import { addKey, messagesOf, say } from "../agents/chats.mjs";
-import { administrator, person } from "../api/people.mjs";
+import { administrator, person, voteLink } from "../api/people.mjs";
 import { node, until } from "../api/trials.mjs";
 
 let database, models, relay, server, owner, peer;
@@ -140,6 +140,31 @@ test("whoever sends an event that can't be stored hears so by the status, and ma
   const { list } = await owner.post("/v1/execution/list", { workflowId: id, offset: 0, limit: 10 });
   for (const run of list) await endOf(run.uid);
   assert.ok(!calls.some((call) => /refused|unclear/.test(call)));
+});
+
+test("whoever answers a run during an outage hears that it wasn't taken, and may do so again", async () => {
+  const id = await chain(
+    "answered",
+    ["callback", {}],
+    ["workflow-output", { workflow_output: "{{n1.output.0.triggerData}}" }],
+  );
+  const { uid } = await owner.post("/v1/workflow/run", { id, data: "" });
+  let address;
+  await until(async () => {
+    const { apps } = await owner.post("/v1/execution/get", { uid });
+    return (address = apps[1].runtime?.output?.[0]?.callbackUrl);
+  }, "it doesn't wait");
+  const sender = person(server);
+  const callBack = () => sender.send("POST", new URL(address).pathname, "paid");
+  relay.down();
+  const refused = await callBack();
+  const vote = await sender.send("POST", `/v1/webhook/email_approval/${voteLink(server, "7#true")}`);
+  relay.up();
+  assert.deepEqual([refused.status, JSON.parse(refused.body).response.error.code], [503, "internalError"]);
+  assert.deepEqual([vote.status, vote.headers["content-type"]], [503, "text/plain; charset=UTF-8"]);
+  assert.match(vote.body, /^Answers can’t be taken .* try again/);
+  await until(async () => (await callBack()).status === 200, "the database is back");
+  assert.deepEqual(await endOf(uid), { uid, status: "done", output: "paid" });
 });
 
 test("an MCP client reads of an outage in the protocol's own form", async () => {

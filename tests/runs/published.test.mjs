@@ -1,22 +1,28 @@
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
+import { addKey } from "../agents/chats.mjs";
+import { startModels } from "../support/models/peer.mjs";
 import { startServer } from "../support/server.mjs";
 import { administrator, person, query } from "../api/people.mjs";
+import { node, until } from "../api/trials.mjs";
 
+let models;
 let server;
 let owner;
 let project;
 const stranger = () => person(server);
 
 before(async () => {
-  server = await startServer();
+  models = await startModels();
+  server = await startServer({ settings: models.settings });
   owner = await administrator(server);
   project = (await owner.post("/v1/user/info")).defaultProjectUuid;
 });
 
 after(async () => {
   await server?.stop();
+  models?.stop();
 });
 
 // A workflow behind the address /v1/api/PROJECT/shop/FUNCTION whose answer is `output`.
@@ -114,10 +120,12 @@ for (const engine of ["fast", "standard"])
     });
     const answer = await stranger().send("POST", (await publish(early)).path, "1");
     assert.match(refusal(answer), /^internalError: execution \w+ failed$/);
+    assert.equal(answer.status, 422);
 
     const late = api({ function: `late-${engine}` }, "tea", { engine, between });
     late.apps.at(-1).connections = ["fail"];
-    assert.equal((await stranger().send("POST", (await publish(late)).path, "1")).body, "tea");
+    const { status, body } = await stranger().send("POST", (await publish(late)).path, "1");
+    assert.deepEqual([status, body], [200, "tea"]);
   });
 
 test("a caller hears when somebody has stopped the run", async () => {
@@ -185,13 +193,13 @@ test("only those get through whom the workflow admits", async () => {
 
 test("what a workflow hasn't taken isn't answered as if it had", async () => {
   const token = { login_verification: "Token", header_token: "t" };
-  for (const [name, settings, more, code, ...statuses] of [
-    ["off", {}, { enabled: false }, "requestError.workflowNotEnabled", 503, 200],
-    ["gone", {}, {}, "requestError.notExist", 404, 404],
-    ["closed", token, {}, "requestError.invalidParams", 400, 200],
-    ["unread", {}, {}, "internalError", 500, 200],
+  for (const [name, settings, more, code, status] of [
+    ["off", {}, { enabled: false }, "requestError.workflowNotEnabled", 503],
+    ["gone", {}, {}, "requestError.notExist", 404],
+    ["closed", token, {}, "requestError.invalidParams", 400],
+    ["unread", {}, {}, "internalError", 400],
   ])
-    for (const [at, template] of ["async-api", "sync-api"].entries()) {
+    for (const template of ["async-api", "sync-api"]) {
       const document = api({ function: `${name}-${template}`, ...settings }, undefined, {
         start: { template },
         ...more,
@@ -199,7 +207,7 @@ test("what a workflow hasn't taken isn't answered as if it had", async () => {
       const { id, path } = await publish(document);
       if (name === "gone") await owner.post("/v1/workflow/delete", { ids: [id] });
       const answer = await stranger().send("POST", path, name === "unread" ? "{" : "1");
-      assert.deepEqual([refusal(answer).split(":")[0], answer.status], [code, statuses[at]], `${name} ${template}`);
+      assert.deepEqual([refusal(answer).split(":")[0], answer.status], [code, status], `${name} ${template}`);
     }
 });
 
@@ -267,7 +275,7 @@ test("nobody waits longer than ten seconds, and the run is stopped", async () =>
   const { path } = await publish(api({ function: "slow" }, "late", more));
   const begin = Date.now();
   const crowd = stranger();
-  const callers = Array.from({ length: 300 }, () => crowd.post(path));
+  const callers = Array.from({ length: 300 }, () => crowd.send("POST", path, "{}"));
   await pause(1000);
   const quick = Date.now();
   await owner.post("/v1/user/info");
@@ -276,7 +284,9 @@ test("nobody waits longer than ten seconds, and the run is stopped", async () =>
   const answers = await Promise.all(callers);
   const seconds = (Date.now() - begin) / 1000;
   assert.ok(seconds > 9.9 && seconds < 14, `${seconds} s`);
-  for (const { uid, ...rest } of answers) {
+  for (const { status, body } of answers) {
+    assert.equal(status, 422);
+    const { uid, ...rest } = JSON.parse(body).response;
     assert.deepEqual(rest, { data: {}, code: -1, msg: "execute timeout(more than 10s)" });
     assert.ok(uid);
   }
@@ -286,6 +296,54 @@ test("nobody waits longer than ten seconds, and the run is stopped", async () =>
     assert.ok(tries < 100, "they were stopped");
     await pause(50);
   }
+});
+
+test("after ten seconds a caller gets the answer that is there, a model has more time, and all work is done", async () => {
+  const cred = await addKey(owner, models);
+  models.answer = async () => {
+    await pause(12_000);
+    return { text: "Blue." };
+  };
+  const ask = node("ask", "llm", { cred, model: "auto", input: "Which colour has the sky?" }, "tell");
+  const tell = node("tell", "workflow-output", { workflow_output: "{{ask.output.0.content}}" });
+  const child = await owner.post("/v1/workflow/create", {
+    name: "Child",
+    desc: "",
+    engine: "standard",
+    enabled: true,
+    apps: [node("start", "start-trigger", {}, "ask"), ask, tell],
+  });
+  const call = node("call", "workflow-execute", { child_workflow_id: child.id, operation: "sync", data: "" }, "tell");
+  const work = node("work", "shell-script", { code: "sleep 11; echo worked", type: "cmd", timeout: 20 });
+  const answering = (engine) => {
+    const document = api({ function: `answering-${engine}` }, "tea", { engine, storeInDb: true, between: [work] });
+    document.apps.at(-1).connections = ["work"];
+    return document;
+  };
+  const slow = (name, between, output) =>
+    api({ function: name }, output, {
+      engine: "standard",
+      between: [between],
+      start: { connections: [between.instId] },
+    });
+  const begin = Date.now();
+  const told = [
+    [answering("fast"), "tea", 10],
+    [answering("standard"), "tea", 10],
+    [slow("asking", ask, "{{ask.output.0.content}}"), "Blue.", 12],
+    [slow("calling", call, "{{call.output.0.childOutput}}"), "Blue.", 12],
+  ].map(async ([document, answer, seconds]) => {
+    const { id, path } = await publish(document);
+    const byHand = owner.post("/v1/workflow/run", { id, data: "1" });
+    const { status, body } = await stranger().send("POST", path, "1");
+    const waited = (Date.now() - begin) / 1000;
+    assert.deepEqual([status, body, (await byHand).body], [200, answer, answer], path);
+    assert.ok(waited > seconds - 0.1 && waited < seconds + 4, `${path}: ${waited} s`);
+    const statuses = async () =>
+      (await owner.post("/v1/execution/list", { workflowId: id })).list.map((run) => run.status).join();
+    await until(async () => (await statuses()) === "done,done", `${path} doesn't do all of its work`);
+  });
+  await Promise.all(told);
 });
 
 test("old token addresses start nothing", async () => {
@@ -312,7 +370,12 @@ test("whoever waits for a run that outlasts the server hears what becomes of it"
   ];
   await pause(1000);
   await server.end();
-  const told = (await Promise.all(answers)).map(({ body }) => body.match(/[^"]*execution \d+[^"\\]*/)?.[0] ?? body);
+  const heard = await Promise.all(answers);
+  assert.deepEqual(
+    heard.map(({ status }) => status),
+    [422, 200, 422],
+  );
+  const told = heard.map(({ body }) => body.match(/[^"]*execution \d+[^"\\]*/)?.[0] ?? body);
   assert.match(told.pop(), /^execution \d+ has ended with its server, before it was done$/);
   await server.start();
   for (const text of told) {

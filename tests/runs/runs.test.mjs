@@ -151,15 +151,30 @@ test("a callback counts once", async () => {
   assert.equal((await call(address)).error.code, "requestError.repeatedOperation");
 });
 
-test("an address that nobody was given is refused", async () => {
-  const refusals = {
-    "202501'; drop table app_inst; --1": "requestError.invalidParams",
-    short: "requestError.invalidParams",
-    [`202501${"0".repeat(26)}`]: "requestError.notExist",
-  };
-  for (const [id, code] of Object.entries(refusals)) {
-    const { error } = await call(`${server.url}/v1/webhook/callback/${encodeURIComponent(id)}`);
-    assert.equal(error.code, code, id);
+test("whoever calls back hears by the status whether it was taken", async () => {
+  const race = workflow(
+    "standard",
+    node("start", "start-trigger", {}, "race"),
+    node("race", "event-gateway", {}, "ask", "nap"),
+    node("ask", "callback"),
+    node("nap", "interval", { interval: 2 }),
+  );
+  const [taken, stopped, cancelled] = await Promise.all([asking, asking, race].map(start));
+  const addresses = await Promise.all([taken, stopped, cancelled].map(addressOf));
+  await call(addresses[0]);
+  await owner.post("/v1/execution/stop", { uid: stopped });
+  await Promise.all([taken, stopped, cancelled].map(ended));
+  const strange = (id) => `${server.url}/v1/webhook/callback/${encodeURIComponent(id)}`;
+  for (const [address, status, code] of [
+    [addresses[0], 200, "requestError.repeatedOperation"],
+    [addresses[1], 410, "requestError.notReady"],
+    [addresses[2], 410, "requestError.repeatedOperation"],
+    [strange("202501'; drop table app_inst; --1"), 400, "requestError.invalidParams"],
+    [strange("short"), 400, "requestError.invalidParams"],
+    [strange(`202501${"0".repeat(26)}`), 404, "requestError.notExist"],
+  ]) {
+    const answer = await fetch(address, { method: "POST", body: "paid" });
+    assert.deepEqual([answer.status, (await answer.json()).response.error.code], [status, code], address);
   }
 });
 

@@ -189,7 +189,9 @@ std::string Traits(const NodeType& type) {
         text +=
             "- With the `login_verification` `None` everybody may call it. Use `Token` if it stores or reveals "
             "anything.\n";
-    if (type.callerWaits) text += "- Its caller waits for the output, which a `workflow-output` node sets.\n";
+    if (type.callerWaits)
+        text +=
+            "- Its caller waits for the output, which a `workflow-output` node sets. Work behind that node goes on.\n";
     return text.empty() ? text : text + "\n";
 }
 

@@ -19,7 +19,7 @@ namespace {
 
 constexpr const char* kTitle = "USE MCP Tool";
 constexpr std::string_view kWorkflowPath = "/v1/workflow/mcp/";
-constexpr std::chrono::seconds kWorkflowLimit{60};
+constexpr std::chrono::seconds kWorkflowLimit{150};  // one that asks a model may take two minutes
 
 struct Outcome {
     std::string output;

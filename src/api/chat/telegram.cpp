@@ -20,7 +20,7 @@ json::Value ReadUpdate(const std::string& body) {
 
 void TelegramApi::Register(Routes& routes) {
     // Telegram forgets an update once it gets status 200.
-    const RouteOptions options{Right::Public, {.session = SessionUse::Ignore, .retried = true}};
+    const RouteOptions options{Right::Public, {.session = SessionUse::Ignore, .failures = FailureStatus::Repeated}};
     routes.Post("/webhook/telegram/:token", options, [this](const http::Request& request) {
         const std::string token = request.path.substr(request.path.rfind('/') + 1);
         const json::Value update = ReadUpdate(request.body);

@@ -83,7 +83,7 @@ void Frame::Serve(Routes::Match match, http::Request request, http::Answer answe
     Call call{match.route,
               std::move(match.values),
               std::move(request),
-              Reply(std::move(answer), std::move(headers), match.route.path, log, match.route.flags.retried),
+              Reply(std::move(answer), std::move(headers), match.route.path, log, match.route.flags.failures),
               Caller(),
               &services_.state};
     try {

@@ -17,6 +17,20 @@ bool IsStoreText(std::string_view message) {
     return message == storage::kNoRow || message == storage::kDuplicateKey || message == storage::kUnavailable;
 }
 
+int StatusOf(FailureStatus rule, std::string_view code, bool is_outage) {
+    constexpr int kTryAgain = 503;  // nothing has begun, and later it may
+    const bool is_internal = code == base::codes::kInternal;
+    const bool is_too_much = code == base::codes::kTooManyRequest;
+    switch (rule) {
+        case FailureStatus::Always200: return 200;
+        case FailureStatus::Repeated: return is_internal || is_too_much ? kTryAgain : 200;
+        case FailureStatus::Truthful: break;
+    }
+    if (is_outage || is_too_much || code == kNotEnabled) return kTryAgain;
+    if (code == base::codes::kNotExist) return 404;
+    return is_internal ? 500 : 400;
+}
+
 }  // namespace
 
 struct Reply::State {
@@ -24,7 +38,7 @@ struct Reply::State {
     http::Headers headers;
     std::string route;
     bool log;
-    bool retried;
+    FailureStatus failures;
     Clock::time_point began = Clock::now();
 };
 
@@ -49,8 +63,8 @@ http::Response Redirect(const std::string& address) {
     return response;
 }
 
-Reply::Reply(http::Answer answer, http::Headers headers, std::string route, bool log, bool retried)
-    : state_(new State{std::move(answer), std::move(headers), std::move(route), log, retried}) {}
+Reply::Reply(http::Answer answer, http::Headers headers, std::string route, bool log, FailureStatus failures)
+    : state_(new State{std::move(answer), std::move(headers), std::move(route), log, failures}) {}
 
 void Reply::SetHeader(std::string name, std::string value) const {
     state_->headers.Set(std::move(name), std::move(value));
@@ -62,14 +76,16 @@ void Reply::Send(const Result& result) const {
     SendEnvelope(SuccessBody(*result.value));
 }
 
-void Reply::Fail(std::exception_ptr error, int status) const {
+void Reply::Fail(std::exception_ptr error, std::optional<int> status) const {
     std::string code(base::codes::kInternal);
     std::string message = code;
     std::string cause;
     base::Reason reason;
+    bool is_outage = false;
     try {
         std::rethrow_exception(error);
     } catch (const base::Error& known) {
+        is_outage = dynamic_cast<const storage::Unavailable*>(&known) != nullptr;
         code = known.Code();
         cause = known.Cause();
         if (IsStoreText(known.what())) cause = std::string(known.what()) + ": " + cause;
@@ -84,8 +100,7 @@ void Reply::Fail(std::exception_ptr error, int status) const {
     if (code == base::codes::kInternal && !cause.empty())
         base::log::Error("{} failed: {}", state_->route, message == code ? cause : message + ": " + cause);
     else if (state_->log) base::log::Refusal("request:{}, status:{}", state_->route, code);
-    const bool may_succeed = code == base::codes::kInternal || code == base::codes::kTooManyRequest;
-    SendEnvelope(ErrorBody(code, message, reason), state_->retried && may_succeed ? 503 : status);
+    SendEnvelope(ErrorBody(code, message, reason), status.value_or(StatusOf(state_->failures, code, is_outage)));
 }
 
 // Answers hold secrets and what people say, so the log gets nothing of them.

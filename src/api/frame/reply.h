@@ -53,22 +53,31 @@ std::string ErrorBody(std::string_view code, std::string_view message, const bas
 
 http::Response Redirect(const std::string& address);
 
+inline constexpr std::string_view kNotEnabled = "requestError.workflowNotEnabled";
+
+// With which status a route answers a failure. Whoever only delivers something looks at nothing else.
+enum class FailureStatus : std::uint8_t {
+    Always200,  // callers look for "error" inside "response"
+    Truthful,   // many senders take 200 for a delivery, and give up at a status below 500
+    Repeated,   // the sender repeats whatever has another status than 200, so only what may succeed then has 503
+};
+
 // Sends the response to one request. A handler whose answer comes later, in pieces or outside the envelope takes a
 // Reply as an argument, returns nothing and keeps a copy for as long as it needs. Only the first answer counts; when
 // the last copy is destroyed without one, the caller gets "internalError".
 class Reply {
 public:
     // `route` names the request in the log: paths themselves may hold tokens. With `log`, every answer leaves a line.
-    // With `retried`, a failure that isn't the caller's has status 503.
-    Reply(http::Answer answer, http::Headers headers, std::string route, bool log, bool retried = false);
+    Reply(http::Answer answer, http::Headers headers, std::string route, bool log,
+          FailureStatus failures = FailureStatus::Always200);
 
     // Adds a header to the response, replacing one of the same name.
     void SetHeader(std::string name, std::string value) const;
 
     void Send(const Result& result) const;
-    // Callers learn code and message of a base::Error, and "internalError" for everything else. Those who look only at
-    // the status need another one than 200.
-    void Fail(std::exception_ptr error, int status = 200) const;
+    // Callers learn code and message of a base::Error, and "internalError" for everything else. `status`: where the
+    // route's rule doesn't know better.
+    void Fail(std::exception_ptr error, std::optional<int> status = {}) const;
     void SendRaw(http::Response response) const;
     std::unique_ptr<http::Stream> Begin(http::Response head) const;
     // Whether the caller has hung up (http::Answer).

@@ -49,7 +49,7 @@ struct RouteFlags {
     SessionUse session = SessionUse::Renew;
     bool signIn = false;         // counts as an attempt to sign in; no project
     bool projectInPath = false;  // the first parameter of the path names the project
-    bool retried = false;        // callers look only at the status, and repeat a request that fails: it has 503
+    FailureStatus failures = FailureStatus::Always200;
     // Whether somebody takes the body of such a request. Without it, a public route takes only http::kSmallBodyLimit.
     std::function<bool(const http::Request& head)> largeBody = {};
     bool forPages = false;  // pages of every origin may call it, as other programs do

@@ -4,6 +4,7 @@
 #include <charconv>
 
 #include "api/frame/routes.h"
+#include "base/log/log.h"
 #include "config/settings.h"
 #include "runs/runs.h"
 #include "workspace/email_approvals/email_approval_pages.h"
@@ -26,57 +27,80 @@ bool IsCallbackId(std::string_view id) {
            id.find_first_not_of("0123456789abcdef", kWeek) == std::string_view::npos;
 }
 
-void Check(const runs::Runs::Verdict& verdict) {
+void Tell(const runs::Runs::Verdict& verdict, const Reply& reply) {
+    constexpr int kTaken = 200;    // the first time, so its sender need not care
+    constexpr int kTooLate = 410;  // nobody waits for it any more
+    const auto refuse = [&](int status, const base::Error& refusal) {
+        reply.Fail(std::make_exception_ptr(refusal), status);
+    };
     switch (verdict.answered) {
-        case runs::Runs::Answered::Yes: return;
+        case runs::Runs::Answered::Yes: return reply.Send(Ok());
         case runs::Runs::Answered::NotExist: throw base::Error(base::codes::kNotExist);
-        case runs::Runs::Answered::Repeated: throw base::Error(kRepeatedOperation);
-        case runs::Runs::Answered::Cancelled: throw base::Error(kRepeatedOperation, verdict.node + " is canceled");
-        case runs::Runs::Answered::NotReady: throw base::Error(base::codes::kNotReady);
+        case runs::Runs::Answered::Repeated: return refuse(kTaken, base::Error(kRepeatedOperation));
+        case runs::Runs::Answered::Cancelled:
+            return refuse(kTooLate, base::Error(kRepeatedOperation, verdict.node + " is canceled"));
+        case runs::Runs::Answered::NotReady: return refuse(kTooLate, base::Error(base::codes::kNotReady));
     }
 }
 
 std::string LastSegment(const http::Request& request) { return request.path.substr(request.path.rfind('/') + 1); }
 
 // Browsers show these answers to people. The address that leads here is a secret.
-void SendPage(const Reply& reply, std::string_view type, std::string body) {
-    http::Response response;
+void SendPage(const Reply& reply, std::string_view type, std::string body, int status = 200) {
+    http::Response response{.status = status};
     response.headers.Add("Content-Type", std::string(type) + "; charset=UTF-8");
     response.headers.Add("Cache-Control", "no-store");
     response.headers.Add("Referrer-Policy", "no-referrer");
     response.body = std::move(body);
     reply.SendRaw(std::move(response));
 }
-void SendText(const Reply& reply, std::string text) { SendPage(reply, "text/plain", std::move(text)); }
+void SendText(const Reply& reply, std::string text, int status = 200) {
+    SendPage(reply, "text/plain", std::move(text), status);
+}
 void SendHtml(const Reply& reply, std::string html) { SendPage(reply, "text/html", std::move(html)); }
+
+// `serve` gets what the link holds.
+template <class Serve>
+auto ForPeople(Serve serve) {
+    return [serve](const Caller& caller, const http::Request& request, const Reply& reply) {
+        try {
+            serve(caller, LastSegment(request), reply);
+        } catch (const storage::Unavailable& outage) {
+            base::log::Error("approval by mail: {}: {}", outage.what(), outage.Cause());
+            SendText(reply, caller.Text("approval_mail.unavailable"), 503);
+        }
+    };
+}
 
 }  // namespace
 
 void WebHookApi::Register(Routes& routes) {
     // The body is not validated: it reaches the run as it is.
-    const auto callback = [this](const http::Request& request) {
+    const auto callback = [this](const http::Request& request, const Reply& reply) {
         const std::string id = LastSegment(request);
         if (!IsCallbackId(id)) throw base::Error(base::codes::kInvalidParams, "Invalid callback_id");
-        Check(runs_.Answer(id, request.body));
-        return Ok();
+        Tell(runs_.Answer(id, request.body), reply);
     };
     const auto may_exist = [](const http::Request& head) { return IsCallbackId(LastSegment(head)); };
-    const RouteOptions options{Right::Public,
-                               {.session = SessionUse::Ignore, .largeBody = may_exist, .forPages = true}};
+    const RouteOptions options{
+        Right::Public,
+        {.session = SessionUse::Ignore, .failures = FailureStatus::Truthful, .largeBody = may_exist, .forPages = true}};
     routes.Get("/webhook/callback/:callback_id", options, callback);
     routes.Post("/webhook/callback/:callback_id", options, callback);
 
     const RouteOptions for_people{Right::Public, {.session = SessionUse::Ignore}};
     routes.Get("/webhook/email_approval/:data", for_people,
-               [this](const Caller& caller, const http::Request& request, const Reply& reply) {
-                   AskForVote(caller, LastSegment(request), reply);
-               });
+               ForPeople([this](const Caller& caller, const std::string& data, const Reply& reply) {
+                   AskForVote(caller, data, reply);
+               }));
     routes.Post("/webhook/email_approval/:data", for_people,
-                [this](const Caller& caller, const http::Request& request, const Reply& reply) {
-                    Vote(caller, LastSegment(request), reply);
-                });
+                ForPeople([this](const Caller& caller, const std::string& data, const Reply& reply) {
+                    Vote(caller, data, reply);
+                }));
     routes.Get("/webhook/email_approval_info/:approvalId", for_people,
-               [this](const http::Request& request, const Reply& reply) { SendInfo(LastSegment(request), reply); });
+               ForPeople([this](const Caller&, const std::string& approval, const Reply& reply) {
+                   SendInfo(approval, reply);
+               }));
 }
 
 std::optional<WebHookApi::VoteLink> WebHookApi::ReadLink(const std::string& data, const Reply& reply) const {

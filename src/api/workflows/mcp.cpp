@@ -269,7 +269,7 @@ void McpApi::HandleToolRequest(runs::StartRequest request, const MCPResponse& re
     const std::int64_t workflow_id = request.workflow.id;
     const std::string name = request.workflow.name;
     try {
-        runs_.Call(std::move(request), answer, kCallTimeout);
+        runs_.Call(std::move(request), answer, kOutsideCaller);
     } catch (const base::Error& error) {
         base::log::Error("add execution with workflow id:{}, name:{}, error:{}", workflow_id, name, error.what());
         response.Tell(error.what(), true, "");

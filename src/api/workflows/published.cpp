@@ -22,17 +22,8 @@ using base::codes::kInvalidParams;
 using base::codes::kNotExist;
 using base::codes::kPermissionDenied;
 
-constexpr std::string_view kNotEnabled = "requestError.workflowNotEnabled";
-
-constexpr int kTryAgain = 503;  // nothing has begun, and later it may
-
-// For whoever only delivers something: many senders take status 200 for a delivery, whatever the answer says, and give
-// up at one below 500.
-int StatusOf(const base::Error& refusal) {
-    if (refusal.Code() == kNotEnabled) return kTryAgain;
-    if (refusal.Code() == kNotExist) return 404;
-    return refusal.Code() == base::codes::kInternal ? 500 : 400;
-}
+constexpr int kUnreadable = 400;  // the same would never be taken
+constexpr int kFailed = 422;      // many senders repeat what got 500 or more, and half of the work may be done
 
 // The path as it came, unless it is written in the usual way.
 std::string RawPathOf(const http::Request& request) {
@@ -104,19 +95,26 @@ runs::StartRequest StartOf(const workflows::Workflow& workflow, const http::Requ
 }
 
 std::string LateAnswer(const runs::Result& run) {
-    return SuccessBody(json::Object{{"data", json::Object()},
-                                    {"code", -1},
-                                    {"msg", fmt::format("execute timeout(more than {}s)", kCallTimeout.count())},
-                                    {"uid", run.uid}});
+    return SuccessBody(
+        json::Object{{"data", json::Object()},
+                     {"code", -1},
+                     {"msg", fmt::format("execute timeout(more than {}s)", run.timeout / std::chrono::seconds(1))},
+                     {"uid", run.uid}});
 }
 
 // The cause of a failure is for the workflow's author, who finds it by the uid.
-std::string AnswerOf(runs::Result run) {
-    if (run.IsLate()) return LateAnswer(run);
-    if (run.IsUnclear()) return ErrorBody(base::codes::kInternal, run.error);
-    if (run.output.empty() && !run.error.empty())
-        return ErrorBody(base::codes::kInternal, fmt::format("execution {} failed", run.uid));
-    return std::move(run.output);
+http::Response AnswerOf(runs::Result run) {
+    http::Response answer{.status = kFailed};
+    answer.headers.Add("Content-Type", "application/json; charset=utf-8");
+    if (run.IsLate()) answer.body = LateAnswer(run);
+    else if (run.IsUnclear()) answer.body = ErrorBody(base::codes::kInternal, run.error);
+    else if (run.output.empty() && !run.error.empty())
+        answer.body = ErrorBody(base::codes::kInternal, fmt::format("execution {} failed", run.uid));
+    else {
+        answer.status = 200;
+        answer.body = std::move(run.output);
+    }
+    return answer;
 }
 
 }  // namespace
@@ -130,47 +128,40 @@ void PublishedApi::RefuseUnknown(const http::Request& request) {
 }
 
 void PublishedApi::Register(Routes& routes) {
-    const auto begin = [this](const Caller& caller, const http::Request& request, const Reply& reply, bool& waits) {
+    const auto call = [this](const Caller& caller, const http::Request& request, const Reply& reply) {
         const auto target = tokens_.GetWebHookByToken(request.method + " " + request.path);
         if (!target || !target->api) RefuseUnknown(request);
-        waits = types_.Traits(target->workflow.triggerApp).callerWaits;
         if (!target->workflow.enabled) throw base::Error(kNotEnabled);
         CheckAddress(*target->api, caller.clientAddress);
         CheckSecrets(*target->api, request, caller);
 
         // Only now is the body parsed, which takes many times its size.
-        runs::StartRequest start = StartOf(target->workflow, request);
-        places_.Mark(start, caller.clientAddress);
-        if (!waits) {
-            start.whenAborted = [reply] {
-                reply.Fail(std::make_exception_ptr(storage::Unavailable("aborted")), kTryAgain);
-            };
-            return reply.Send(Ok(json::Object{{"uid", runs_.CreateExecution(std::move(start))}}));
-        }
-        Wait(std::move(start), [reply](std::string body, const std::string&) {
-            http::Response response;
-            response.headers.Add("Content-Type", "application/json; charset=utf-8");
-            response.body = std::move(body);
-            reply.SendRaw(std::move(response));
-        });
-    };
-    const auto call = [begin](const Caller& caller, const http::Request& request, const Reply& reply) {
-        bool waits = false;  // at an address that is gone, nobody knows
+        runs::StartRequest start;
         try {
-            begin(caller, request, reply, waits);
+            start = StartOf(target->workflow, request);
+        } catch (const base::Error&) {
+            return reply.Fail(std::current_exception(), kUnreadable);
+        }
+        places_.Mark(start, caller.clientAddress);
+        start.whenAborted = [reply] { reply.Fail(std::make_exception_ptr(storage::Unavailable("aborted"))); };
+        try {
+            if (!types_.Traits(target->workflow.triggerApp).callerWaits)
+                return reply.Send(Ok(json::Object{{"uid", runs_.CreateExecution(std::move(start))}}));
+            Wait(std::move(start),
+                 [reply](http::Response answer, const std::string&) { reply.SendRaw(std::move(answer)); });
         } catch (const storage::UnclearCommit&) {
             // The caller is answered once it is certain that the run doesn't begin.
-        } catch (const storage::Unavailable&) {
-            reply.Fail(std::current_exception(), kTryAgain);
-        } catch (const base::Error& refusal) {
-            reply.Fail(std::current_exception(), waits ? 200 : StatusOf(refusal));
         }
     };
     const auto exists = [this](const http::Request& head) {
         return tokens_.GetWebHookByToken(head.method + " " + head.path) != nullptr;
     };
-    const RouteOptions options{
-        Right::Public, {.session = SessionUse::Ignore, .projectInPath = true, .largeBody = exists, .forPages = true}};
+    const RouteOptions options{Right::Public,
+                               {.session = SessionUse::Ignore,
+                                .projectInPath = true,
+                                .failures = FailureStatus::Truthful,
+                                .largeBody = exists,
+                                .forPages = true}};
     routes.Get("/api/:user/:module/:function", options, call);
     routes.Post("/api/:user/:module/:function", options, call);
 
@@ -195,7 +186,7 @@ void PublishedApi::Wait(runs::StartRequest request, AnswerHandler answer) {
         const std::string uid = run.uid;
         answer(AnswerOf(std::move(run)), uid);
     };
-    runs_.Call(std::move(request), std::move(hear), kCallTimeout);
+    runs_.Call(std::move(request), std::move(hear), kOutsideCaller);
 }
 
 }  // namespace api

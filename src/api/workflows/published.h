@@ -4,12 +4,15 @@
 #include <functional>
 #include <string>
 
+#include "runs/live/patience.h"
+
 namespace config {
 struct CmdFlag;
 }
 namespace http {
 struct Request;
-}
+struct Response;
+}  // namespace http
 namespace runs {
 class CallerPlaces;
 class Runs;
@@ -25,8 +28,7 @@ namespace api {
 
 class Routes;
 
-// How long an outside caller waits for the end of a run; after that the run is stopped.
-inline constexpr std::chrono::seconds kCallTimeout{10};
+inline constexpr runs::Patience kOutsideCaller{std::chrono::seconds(10), std::chrono::seconds(120)};
 
 // The addresses under which outside programs call published workflows.
 class PublishedApi {
@@ -37,9 +39,9 @@ public:
 
     void Register(Routes& routes);
 
-    // Runs a workflow as if the request had come to its address, without asking who may call it. `answer` gets the text
-    // that the address would have answered, and the run's uid, on any thread.
-    using AnswerHandler = std::function<void(std::string body, const std::string& uid)>;
+    // Runs a workflow as if the request had come to its address, without asking who may call it. `answer` gets what
+    // the address would have answered, and the run's uid, on any thread.
+    using AnswerHandler = std::function<void(http::Response answer, const std::string& uid)>;
     void Call(const workflows::Workflow& workflow, const http::Request& request, bool by_stranger,
               AnswerHandler answer);
 

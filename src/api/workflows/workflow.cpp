@@ -311,7 +311,7 @@ void WorkflowApi::RegisterRuns(Routes& routes) {
                 base::ThrowInvalid(
                     "this workflow keeps a script running for as long as it is switched on: there is nothing "
                     "to start");
-            if (!workflow.enabled) throw base::Error("requestError.workflowNotEnabled", "workflow is disabled");
+            if (!workflow.enabled) throw base::Error(kNotEnabled, "workflow is disabled");
             if (const auto& start = types_.Traits(workflow.triggerApp); !start.api || !start.callerWaits)
                 return reply.Send(Ok(Started{WithErrorMessage([&] {
                     const runs::ParentRun source = SourceOf(request.headers);
@@ -326,8 +326,9 @@ void WorkflowApi::RegisterRuns(Routes& routes) {
                 })}));
 
             // An agent looks for the steps that have failed.
-            const auto answer = [reply, names_run = caller.IsAgent()](const std::string& body, const std::string& uid) {
-                json::Object result{{"sync", true}, {"body", body}};
+            const auto answer = [reply, names_run = caller.IsAgent()](const http::Response& told,
+                                                                      const std::string& uid) {
+                json::Object result{{"sync", true}, {"body", told.body}};
                 if (names_run) result.emplace("uid", uid);
                 reply.Send(Ok(result));
             };
@@ -335,7 +336,7 @@ void WorkflowApi::RegisterRuns(Routes& routes) {
                 const std::string body = caller.IsAgent() ? BodyFromAgent(*run.data) : *run.data;
                 published_.Call(workflow, CallOf(workflow, request, body), caller.byStranger.value_or(false), answer);
             } catch (const base::Error& error) {
-                answer(ErrorBody(error.Code(), error.what()), "");
+                answer({.body = ErrorBody(error.Code(), error.what())}, "");
             }
         });
 }

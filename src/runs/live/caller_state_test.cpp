@@ -11,10 +11,12 @@ using Due = CallerState::Due;
 
 class CallerStateTest : public testing::Test {
 protected:
-    void Wait() {
-        caller.Wait([this](const Result&) { ++answers; }, kStart + 5s);
+    void Wait(const Patience& patience = {5s}) {
+        caller.Wait([this](const Result&) { ++answers; }, kStart, patience);
     }
-    Due At(std::chrono::seconds passed, Status run) { return caller.Look(kStart + passed, run); }
+    Due At(std::chrono::seconds passed, Status run, bool has_answered = false) {
+        return caller.Look(kStart + passed, run, has_answered);
+    }
     void Call(const ResultHandler& answer) {
         if (answer) answer({});
     }
@@ -32,6 +34,27 @@ TEST_F(CallerStateTest, AfterHisTimeoutTheRunIsStoppedOnce) {
     EXPECT_TRUE(caller.IsWaiting()) << "he hears of it when the stop is stored";
     EXPECT_EQ(At(6s, Status::Stopping), Due::Nothing);
     EXPECT_EQ(At(15s, Status::Stopping), Due::Unclear);
+}
+
+TEST_F(CallerStateTest, ARunThatHasAnsweredGoesOnWithoutHim) {
+    Wait();
+    EXPECT_EQ(At(4s, Status::Doing, true), Due::Nothing) << "it may end within his time";
+    EXPECT_EQ(At(5s, Status::Doing, true), Due::Answer);
+    EXPECT_EQ(At(6s, Status::Doing, true), Due::Nothing) << "the answer is being stored";
+    EXPECT_EQ(At(15s, Status::Doing, true), Due::Unclear);
+}
+
+TEST_F(CallerStateTest, AModelGetsMoreTimeForItsAnswer) {
+    Wait({5s, 60s});
+    EXPECT_EQ(At(6s, Status::Doing), Due::Nothing);
+    EXPECT_EQ(At(60s, Status::Doing), Due::Stop);
+
+    Wait({5s, 60s});
+    EXPECT_EQ(At(30s, Status::Doing, true), Due::Answer) << "as soon as there is one";
+
+    Wait({5s, 60s});
+    caller.AsksNoModel();
+    EXPECT_EQ(At(6s, Status::Doing), Due::Stop);
 }
 
 TEST_F(CallerStateTest, AnEndThatIsBeingSavedHasTimeEnough) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <string>
@@ -11,7 +12,7 @@ namespace runs {
 // What the caller of a run hears.
 struct Result {
     enum class Is : std::uint8_t {
-        Ended,
+        Ended,    // or it has given its answer, and goes on
         Late,     // the caller's timeout expired first
         Unclear,  // the caller can't hear how the run ends; `error` says why
     };
@@ -21,6 +22,7 @@ struct Result {
     std::string output = {};
     std::string error = {};
     Is is = Is::Ended;
+    std::chrono::milliseconds timeout = {};  // the one that has expired, if he is late
 
     bool IsLate() const { return is == Is::Late; }
     bool IsUnclear() const { return is == Is::Unclear; }

@@ -20,6 +20,7 @@ void WakeInstance(Run& run, const RunSignal& signal, SignalEffects& effects) {
 void ApplyOne(Run& run, const RunSignal& signal, SignalEffects& effects) {
     if (signal.kind == RunSignal::kWake || signal.kind == RunSignal::kAnswer) return WakeInstance(run, signal, effects);
     run.MarkDirty();
+    if (signal.kind == RunSignal::kStop && signal.data == RunSignal::kCallerLeft && run.hasAnswered) return;
     if (signal.kind == RunSignal::kStop) {
         run.status = Status::Stopping;
         if (!signal.data.empty()) run.error = signal.data;

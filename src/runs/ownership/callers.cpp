@@ -24,7 +24,13 @@ void Callers::Watch(const RunPtr& run) {
     const base::SteadyTime deadline = run->caller.Deadline();
     lock.unlock();
     if (!goes_on) return;
-    owned_.At(run, deadline, [this](const RunPtr& late) { Look(late); });
+    owned_.At(run, deadline, [this](const RunPtr& late) {
+        if (!waiters_.AsksModel(*late)) {
+            const std::lock_guard changing(late->mutex);
+            late->caller.AsksNoModel();
+        }
+        Look(late);
+    });
     if (server_ends_) AnswerNow(run);
 }
 
@@ -38,10 +44,12 @@ void Callers::LookAtAll() {
 // The caller hears of the timeout once the stop is durable, since he may try again then.
 void Callers::Look(const RunPtr& run) {
     std::unique_lock lock(run->mutex);
-    const CallerState::Due due = run->caller.Look(base::SteadyNow(), run->status);
+    const CallerState::Due due = run->caller.Look(base::SteadyNow(), run->status, run->hasAnswered);
     const bool has_ended = IsFinal(run->status);
-    lock.unlock();
     if (due == CallerState::Due::Nothing) return;
+    const Result answer = due == CallerState::Due::Answer ? run->CurrentResult() : Result();
+    lock.unlock();
+    if (due == CallerState::Due::Answer) return AnswerOnceSaved(run, answer);
     const RunSignal stop{.project = run->Record().project,
                          .uid = run->Uid(),
                          .kind = std::string(RunSignal::kStop),
@@ -70,13 +78,18 @@ void Callers::AnswerNow(const RunPtr& run) {
     std::unique_lock lock(run->mutex);
     if (!run->caller.IsWaiting()) return;
     const bool has_ended = IsFinal(run->status);
+    const Result result = run->hasAnswered ? run->CurrentResult() : Result::GoesOn(run->Uid());
     lock.unlock();
     // One on "fast" ends here and now, so that nothing more comes of it after its caller has heard so.
     if (run->IsFast()) return has_ended ? waiters_.Answer(*run) : owned_.Drop(run);
     owned_.At(run, base::SteadyNow() + kLastSave,
               [](const RunPtr& unsaved) { Waiters::AnswerCaller(*unsaved, Result::Unclear(unsaved->Uid())); });
+    AnswerOnceSaved(run, result);
+}
+
+void Callers::AnswerOnceSaved(const RunPtr& run, const Result& result) {
     owned_.Save(run,
-                [this, run] { background_.Later([run] { Waiters::AnswerCaller(*run, Result::GoesOn(run->Uid())); }); });
+                [this, run, result] { background_.Later([run, result] { Waiters::AnswerCaller(*run, result); }); });
 }
 
 }  // namespace runs

@@ -9,8 +9,8 @@
 
 namespace runs {
 
-// Sees to it that whoever has started a run of this process and waits for its end hears something in time: of the
-// timeout that stops the run, that its end can't be stored, or that the server ends first.
+// Sees to it that whoever has started a run of this process and waits for it hears something in time: what it has
+// answered, of the timeout that stops it, that its end can't be stored, or that the server ends first.
 class Callers {
 public:
     Callers(OwnedRuns& owned, Waiters& waiters, SignalSender& sender, Background& background)
@@ -29,6 +29,7 @@ private:
     void LookAtAll();
     void Look(const RunPtr& run);
     void AnswerNow(const RunPtr& run);
+    void AnswerOnceSaved(const RunPtr& run, const Result& result);
 
     OwnedRuns& owned_;
     Waiters& waiters_;

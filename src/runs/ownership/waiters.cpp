@@ -2,11 +2,14 @@
 
 #include "runs/saving/run_rows.h"
 #include "runs/saving/run_writer.h"
+#include "workflows/relations.h"
 
 namespace runs {
 namespace {
 
 constexpr std::chrono::milliseconds kPollInterval{100};
+// How long it is looked whether a run elsewhere has answered, before it is stopped.
+constexpr std::chrono::milliseconds kFirstLook{300};
 // The extra time in which the caller of a run may hear how it has ended elsewhere.
 constexpr std::chrono::seconds kLastLook{1};
 // The same for one that was told to stop, while its owner may be saving its end.
@@ -20,9 +23,9 @@ bool IsCutOff(const Result& result) {
 
 }  // namespace
 
-Waiters::Waiters(storage::Databases& databases, state::Broadcast& broadcast, Background& background,
-                 SignalSender& sender)
-    : databases_(databases), broadcast_(broadcast), background_(background), sender_(sender) {
+Waiters::Waiters(storage::Databases& databases, const workflows::NodeTypes& types, state::Broadcast& broadcast,
+                 Background& background, SignalSender& sender)
+    : databases_(databases), types_(types), broadcast_(broadcast), background_(background), sender_(sender) {
     ends_ = broadcast.Subscribe(kChannel, [this](const std::string& uid) { OnAnnounced(uid); });
     poll_.emplace("poll awaited runs", kPollInterval, [this](std::stop_token) { LookAtAll(); });
 }
@@ -35,12 +38,16 @@ void Waiters::Stop() {
 void Waiters::Answer(Run& run) {
     std::unique_lock lock(run.mutex);
     const bool is_late = run.caller.Now() == CallerState::Is::Late;
+    const std::chrono::milliseconds timeout = run.caller.GetPatience().withModel;
     const ResultHandler answer = run.caller.Answer();
     if (!answer && IsEmpty()) return;
     Result result = run.CurrentResult();
     lock.unlock();
     Tell(result);
-    if (is_late && IsCutOff(result)) result.is = Result::Is::Late;
+    if (is_late && IsCutOff(result)) {
+        result.is = Result::Is::Late;
+        result.timeout = timeout;
+    }
     if (answer) answer(std::move(result));
 }
 
@@ -54,40 +61,70 @@ void Waiters::AnswerCaller(Run& run, Result result) {
 void Waiters::FollowElsewhere(Run& run) {
     std::unique_lock lock(run.mutex);
     const base::SteadyTime deadline = run.caller.Deadline();
+    const Patience patience = run.caller.GetPatience();
     const ResultHandler answer = run.caller.MoveElsewhere();
     lock.unlock();
     if (!answer) return;
-    const std::string& project = run.Record().project;
-    const auto look_again = [this, project, answer](const std::string& uid, bool is_stopped) {
-        const auto hear = [answer, is_stopped](Result result) {
-            if (result.IsLate() && !is_stopped) return answer(Result::Unclear(result.uid));
-            if (IsCutOff(result)) result.is = Result::Is::Late;
-            answer(std::move(result));
-        };
-        Add(project, uid, base::SteadyNow() + (is_stopped ? kLastSave : kLastLook), hear);
-    };
-    Add(project, run.Uid(), deadline, [this, project, answer, look_again](Result result) {
+    const auto hear = [this, answer, deadline, patience, run = run.shared_from_this()](Result result) {
         if (!result.IsLate()) return answer(std::move(result));
-        const auto hear = [answer, look_again, result](const std::optional<OpenRun>& told) {
-            // Where nobody has the run, nothing more comes of it. Its owner may have ended it before he hears of the
-            // stop. And a run that can't be stopped has ended by now, or was never stored.
-            if (told && told->owner == 0) answer(result);
-            else look_again(result.uid, told.has_value());
-        };
-        sender_.SendUntilDone({.project = project,
-                               .uid = result.uid,
-                               .kind = std::string(RunSignal::kStop),
-                               .data = std::string(RunSignal::kCallerLeft)},
-                              hear);
-    });
+        const std::chrono::milliseconds timeout = AsksModel(*run) ? patience.withModel : patience.usual;
+        AwaitAnswer({.project = run->Record().project,
+                     .uid = run->Uid(),
+                     .answer = answer,
+                     .timeout = timeout,
+                     .deadline = deadline + (timeout - patience.usual)});
+    };
+    Add(run.Record().project, run.Uid(), deadline, hear);
 }
 
-void Waiters::Add(const std::string& project, const std::string& uid, base::SteadyTime deadline, ResultHandler answer) {
+bool Waiters::AsksModel(const Run& run) const {
+    try {
+        return workflows::AsksModel(databases_, types_, run.Record().project, run.Definition().Document());
+    } catch (const storage::Unavailable&) {
+        return true;  // nobody can tell, and what the model has done would be lost
+    }
+}
+
+void Waiters::AwaitAnswer(const Distant& caller) {
+    const auto hear = [this, caller](Result result) {
+        if (result.IsLate()) StopElsewhere(caller);
+        else caller.answer(std::move(result));
+    };
+    Add(caller.project, caller.uid, std::max(caller.deadline, base::SteadyNow() + kFirstLook), hear, Takes::Answer);
+}
+
+void Waiters::StopElsewhere(const Distant& caller) {
+    const auto look_again = [this, caller](bool is_stopped) {
+        const auto hear = [caller, is_stopped](Result result) {
+            if (result.IsLate() && !is_stopped) return caller.answer(Result::Unclear(result.uid));
+            if (IsCutOff(result)) result.is = Result::Is::Late;
+            result.timeout = caller.timeout;
+            caller.answer(std::move(result));
+        };
+        Add(caller.project, caller.uid, base::SteadyNow() + (is_stopped ? kLastSave : kLastLook), hear, Takes::Answer);
+    };
+    const auto hear = [caller, look_again](const std::optional<OpenRun>& told) {
+        // Where nobody has the run, nothing more comes of it. Its owner may have ended it before he hears of the stop.
+        // And a run that can't be stopped has ended by now, or was never stored.
+        if (told && told->owner == 0)
+            caller.answer(
+                {.uid = caller.uid, .status = Status::Doing, .is = Result::Is::Late, .timeout = caller.timeout});
+        else look_again(told.has_value());
+    };
+    sender_.SendUntilDone({.project = caller.project,
+                           .uid = caller.uid,
+                           .kind = std::string(RunSignal::kStop),
+                           .data = std::string(RunSignal::kCallerLeft)},
+                          hear);
+}
+
+void Waiters::Add(const std::string& project, const std::string& uid, base::SteadyTime deadline, ResultHandler answer,
+                  Takes takes) {
     const std::lock_guard lock(mutex_);
     const Key key(uid, ++added_);
     if (rest_) deadline = std::min(deadline, base::SteadyNow() + *rest_);
     const auto timer = background_.At(deadline, [this, key] { background_.Later([this, key] { OnDeadline(key); }); });
-    waiters_.emplace(key, Waiter{project, std::move(answer), timer});
+    waiters_.emplace(key, Waiter{project, std::move(answer), takes, timer});
     ++count_;
 }
 
@@ -97,14 +134,30 @@ void Waiters::Tell(const Result& result) {
     {
         const std::lock_guard lock(mutex_);
         auto place = waiters_.lower_bound({result.uid, 0});
-        for (; place != waiters_.end() && place->first.first == result.uid; place = waiters_.erase(place))
-            told.push_back(std::move(place->second));
+        while (place != waiters_.end() && place->first.first == result.uid) {
+            const bool is_told = Concerns(result, place->second);
+            if (is_told) told.push_back(std::move(place->second));
+            place = is_told ? waiters_.erase(place) : std::next(place);
+        }
         count_ -= told.size();
     }
     for (const Waiter& waiter : told) {
         background_.Cancel(waiter.timer);
         waiter.answer(result);
     }
+}
+
+// A run that goes on has an answer for nobody who may still hear of its end.
+bool Waiters::Concerns(const Result& result, const Waiter& waiter) {
+    return waiter.takes == Takes::Answer || IsFinal(result.status) || result.status == Status::Stopping;
+}
+
+bool Waiters::IsAwaited(const Result& result) {
+    const std::lock_guard lock(mutex_);
+    for (auto place = waiters_.lower_bound({result.uid, 0});
+         place != waiters_.end() && place->first.first == result.uid; ++place)
+        if (Concerns(result, place->second)) return true;
+    return false;
 }
 
 void Waiters::Announce(const std::string& uid) { broadcast_.Publish(kChannel, uid); }
@@ -150,7 +203,8 @@ void Waiters::LookAt(const std::string& project, const std::vector<std::string>&
     try {
         storage::Database& database = databases_.OfProject(project);
         const auto read = [&](storage::Connection& connection) { return ReadResults(connection, project, uids); };
-        const std::vector<Result> results = database.Read(read);
+        std::vector<Result> results = database.Read(read);
+        std::erase_if(results, [this](const Result& result) { return !IsAwaited(result); });
         // SQLite shows what is committed a moment before it is on the disk. A write waits for all that came before.
         if (!results.empty()) database.Write([](storage::Connection&) {}, kRunIsolation);
         for (const Result& result : results) Tell(result);

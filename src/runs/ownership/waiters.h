@@ -22,7 +22,8 @@ namespace runs {
 // query for all of them makes up for broadcasts that got lost.
 class Waiters {
 public:
-    Waiters(storage::Databases& databases, state::Broadcast& broadcast, Background& background, SignalSender& sender);
+    Waiters(storage::Databases& databases, const workflows::NodeTypes& types, state::Broadcast& broadcast,
+            Background& background, SignalSender& sender);
 
     // Tells all who wait for this run how it stands. Does nothing when they were told already.
     void Answer(Run& run);
@@ -31,9 +32,16 @@ public:
     // The run goes on in another process, or nowhere until something wakes it. Its caller waits on, and a timeout stops
     // the run.
     void FollowElsewhere(Run& run);
+    // Whether its caller must give it the time that a language model needs.
+    bool AsksModel(const Run& run) const;
 
+    enum class Takes : std::uint8_t {
+        End,
+        Answer,  // or the run's end, whichever comes first
+    };
     // `answer` is called once: with the run's result, or with a late one at the deadline.
-    void Add(const std::string& project, const std::string& uid, base::SteadyTime deadline, ResultHandler answer);
+    void Add(const std::string& project, const std::string& uid, base::SteadyTime deadline, ResultHandler answer,
+             Takes takes = Takes::End);
     bool IsEmpty() const { return count_ == 0; }
 
     // Tells the other processes that a run has ended here.
@@ -46,10 +54,23 @@ private:
     struct Waiter {
         std::string project;
         ResultHandler answer;
+        Takes takes = Takes::End;
         Timers::Id timer = {};
+    };
+    // The caller of a run that another process has, once his usual time is over.
+    struct Distant {
+        std::string project;
+        std::string uid;
+        ResultHandler answer;
+        std::chrono::milliseconds timeout = {};
+        base::SteadyTime deadline;
     };
     using Key = std::pair<std::string, std::uint64_t>;  // the run's uid, and a number of the waiter's own
 
+    void AwaitAnswer(const Distant& caller);
+    void StopElsewhere(const Distant& caller);
+    static bool Concerns(const Result& result, const Waiter& waiter);
+    bool IsAwaited(const Result& result);
     void Tell(const Result& result);
     void OnDeadline(const Key& key);
     void OnAnnounced(const std::string& uid);
@@ -57,6 +78,7 @@ private:
     void LookAt(const std::string& project, const std::vector<std::string>& uids);
 
     storage::Databases& databases_;
+    const workflows::NodeTypes& types_;
     state::Broadcast& broadcast_;
     Background& background_;
     SignalSender& sender_;

@@ -37,7 +37,8 @@ struct RunSignal {
     static constexpr std::string_view kStop = "stop";    // for the reason in `data`, if there is one
     static constexpr std::string_view kAbort = "abort";  // the run ends as failed, for the reason in `data`
 
-    // Why a run is stopped for which its caller has waited for too long. People hear of it as of a failure.
+    // Why a run is stopped for which its caller has waited for too long. People hear of it as of a failure. One that
+    // has given its answer isn't stopped for this reason.
     static constexpr std::string_view kCallerLeft = "the run was stopped: its caller had no more time to wait for it";
 
     static RunSignal For(const InstanceKey& instance, std::string_view kind, std::string data = {}) {

@@ -29,7 +29,8 @@ void AddResults(std::vector<Result>& results, const RunTables& tables, const std
         for (std::size_t at = first; at < first + count; ++at) values.emplace_back(uids[std::min(at, uids.size() - 1)]);
         for (const auto rows = tables.Run(sql, std::move(values)); rows->Next();) {
             const Status status = ToStatus(rows->Text(2));
-            if (rows->Text(1) == project && (IsFinal(status) || status == Status::Stopping))
+            const bool has_answered = !rows->Text(3).empty();
+            if (rows->Text(1) == project && (IsFinal(status) || status == Status::Stopping || has_answered))
                 results.push_back({.uid = rows->Text(0),
                                    .status = status,
                                    .output = ReadOutput(rows->Text(5), rows->Text(3)),

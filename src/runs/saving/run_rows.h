@@ -22,7 +22,7 @@ std::optional<AppInst> ReadInstance(storage::Connection& connection, const Insta
 // The link to the run that this instance has started.
 std::optional<SubExecution> ReadLink(storage::Connection& connection, const InstanceKey& parent);
 
-// The results of those among a project's runs that have ended or were told to stop.
+// The results of those among a project's runs that have ended, were told to stop, or have answered and go on.
 std::vector<Result> ReadResults(storage::Connection& connection, const std::string& project,
                                 std::span<const std::string> uids);
 

@@ -104,8 +104,8 @@ TEST_F(Recovery, ARunThatHasAnotherOwnerIsStoppedWhenItsCallerGetsATimeout) {
     const workflows::WorkflowData document = Document(runs::kStandard, "interval", {{"interval", 3600}});
     std::promise<bool> late;
     const std::string uid = services_->runs.Call(
-        StartOf(document, document.engine), [&](const runs::Result& result) { late.set_value(result.IsLate()); },
-        300ms);
+        StartOf(document, document.engine),
+        [&](const runs::Result& result) { late.set_value(result.IsLate() && result.timeout == 300ms); }, 300ms);
     const runs::RunPtr run = services_->runs.Owned().Find(uid);
     ASSERT_TRUE(run && services_->runs.Owned().SaveNow(run));
     services_->assembly.databases->Main().Write([](storage::Connection& connection) {
@@ -116,6 +116,23 @@ TEST_F(Recovery, ARunThatHasAnotherOwnerIsStoppedWhenItsCallerGetsATimeout) {
     for (int tries = 0; tries < 1000 && !runs::IsFinal(runs::ToStatus(status())); ++tries)
         std::this_thread::sleep_for(5ms);
     EXPECT_EQ(status(), "stop");
+}
+
+TEST_F(Recovery, ARunThatHasAnotherOwnerAndHasAnsweredGoesOn) {
+    const workflows::WorkflowData document = Document(runs::kStandard, "interval", {{"interval", 3600}});
+    std::promise<runs::Result> answer;
+    const std::string uid = services_->runs.Call(
+        StartOf(document, document.engine), [&](runs::Result result) { answer.set_value(std::move(result)); }, 300ms);
+    const runs::RunPtr run = services_->runs.Owned().Find(uid);
+    ASSERT_TRUE(run && services_->runs.Owned().SaveNow(run));
+    services_->assembly.databases->Main().Write([&](storage::Connection& connection) {
+        EXPECT_EQ(connection.Update<runs::OpenRun>("owner=999, fence=fence+1"), 1);
+        connection.Update<runs::Execution>("workflow_output='tea' where uid=?", uid);
+    });
+    EXPECT_EQ(answer.get_future().get().output, "tea");
+    EXPECT_EQ(services_->assembly.databases->Main().Read(
+                  [](storage::Connection& connection) { return connection.Count<runs::RunSignal>(""); }),
+              0);
 }
 
 // As after this process was frozen for a while.
