@@ -3,6 +3,7 @@ import assert from "node:assert/strict";
 import { once } from "node:events";
 import { createServer } from "node:http";
 import { after, before, test } from "node:test";
+import { setTimeout as pause } from "node:timers/promises";
 import { administrator, colleague, query } from "../api/people.mjs";
 import { node, until } from "../api/trials.mjs";
 import { playWechat } from "../support/chat/wechat.mjs";
@@ -145,6 +146,19 @@ test("a run that nobody waits for any more is stopped", async () => {
   await answerBy({ msg_type: "workflow", workflow_id });
   await assert.rejects(say("hello", { patience: 500 }));
   await until(async () => (await runsOf(workflow_id))[0]?.status === "stop", "the run goes on");
+});
+
+test("an answer is heard though the run takes longer, and the run goes on", async () => {
+  const workflow_id = await workflow(
+    owner,
+    "standard",
+    { ...output, connections: ["wait"] },
+    node("wait", "interval", { interval: 60 }),
+  );
+  await answerBy({ msg_type: "workflow", workflow_id });
+  assert.equal((await wechat.ask(server, wechat.letter({ Content: "hello" }))).reply.Content, "hello");
+  await pause(1000);
+  assert.equal((await runsOf(workflow_id))[0].status, "doing");
 });
 
 test("who writes in vain hears so while there is time, and a workflow that is off answers nobody", async () => {

@@ -232,10 +232,19 @@ bool OfficialAccounts::IsAgentThinking(const Message& message) {
 // `patience` counts from the first delivery.
 void OfficialAccounts::AwaitRun(const MessagePtr& message, const std::string& uid, std::chrono::milliseconds patience) {
     const auto left = std::chrono::ceil<std::chrono::milliseconds>(message->firstAt + patience - base::SteadyNow());
-    services_.runs.Await(message->account.project, uid, std::max(left, 0ms),
-                         [this, message](const runs::Result& result) {
-                             workers_.Post([this, message, result] { ReplyByRun(message, result); });
-                         });
+    services_.runs.Await(
+        message->account.project, uid, std::max(left, 0ms), [this, message](const runs::Result& result) {
+            workers_.Post([this, message, result] { ReplyByRun(message, AnsweredBy(*message, result)); });
+        });
+}
+
+// A run that has answered goes on, and the person needn't wait for its end.
+runs::Result OfficialAccounts::AnsweredBy(const Message& message, runs::Result result) {
+    if (!result.IsLate()) return result;
+    const auto run = services_.runs.Reader().GetExecutionById(message.account.project, result.uid);
+    if (!run || run->execution.workflowOutput.empty()) return result;
+    return {
+        .uid = result.uid, .status = runs::ToStatus(run->execution.status), .output = run->execution.workflowOutput};
 }
 
 // What the person reads; "" when nobody waits for an answer.

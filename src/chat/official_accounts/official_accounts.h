@@ -112,6 +112,7 @@ private:
     bool IsAgentThinking(const Message& message);
     void AwaitRun(const MessagePtr& message, const std::string& uid, std::chrono::milliseconds patience);
     std::string ReplyOf(const Message& message, const runs::Result& result);
+    runs::Result AnsweredBy(const Message& message, runs::Result result);
     void ReplyByRun(const MessagePtr& message, const runs::Result& result);
     void LeaveOpen(const MessagePtr& message);
     bool Give(const MessagePtr& message, const std::string& reply);
