@@ -33,6 +33,8 @@ export interface Setting {
   max?: number;
   // Of a schedule: it takes words such as "@daily" and "mon", too.
   words?: boolean;
+  // Of a start by anybody: with another value than its initial one, only those begin runs whom the author knows.
+  admitsSome?: boolean;
   title: Texts;
   help?: Texts;
 }
@@ -145,9 +147,13 @@ export const isCompiled = (key: string): boolean =>
 // Whether nodes of this kind wait for branches that lead to them.
 export const joinsBranches = (key: string): boolean => Boolean(findType(key)?.joins);
 
-// The callers of these kinds wait for the run's answer, for `callTimeout` seconds.
+// The callers of these kinds wait for the run's answer.
 export const keepsCallerWaiting = (key: string): boolean => Boolean(findType(key)?.callerWaits);
-export const callTimeout = 10;
+// For so many seconds, by the kinds of the workflow's nodes. Another workflow that it calls may ask a model, too.
+export const callTimeout = (kinds: string[]): number => {
+  const mayAskModel = (type?: NodeType) => type?.modelText || type?.settings?.some(({ kind }) => kind === "workflow");
+  return kinds.some((key) => mayAskModel(findType(key))) ? 120 : 10;
+};
 
 // Whether a workflow with this start has runs: one that only keeps a script going has none.
 export const startsRuns = (key: string): boolean => !findType(key)?.stays || givesOutput(key);
