@@ -257,6 +257,20 @@ test("an answer that is being written shows in every window, and stays whole whe
   await second.close();
 });
 
+test("addresses that nothing separates don't hold up the page", async () => {
+  models.answer = () => ({ text: "http://a.b/(".repeat(4000) + "\n\nThe end of it." });
+  await beginAnew();
+  await page.evaluate(() => {
+    globalThis.longest = 0;
+    const note = (list) => list.getEntries().forEach(({ duration }) => (longest = Math.max(longest, duration)));
+    new PerformanceObserver(note).observe({ type: "longtask" });
+  });
+  await say("Addresses");
+  await expectVisible(text("The end of it."));
+  const longest = await page.evaluate(() => globalThis.longest);
+  assert.ok(longest < 1500, `${longest} ms`);
+});
+
 test("each conversation has a draft of its own, which outlives the page", async () => {
   const field = page.getByLabel("Write a message");
   const conversation = page.getByRole("navigation", { name: "Conversations" }).getByRole("link").nth(1);

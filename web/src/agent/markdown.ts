@@ -10,6 +10,13 @@ import { colourCode, escapeHtml } from "./highlight";
 const markdown = new MarkdownIt({ html: false, linkify: true });
 // "report.md" is a file, and no address in Moldova.
 markdown.linkify.set({ fuzzyLink: false });
+// Each address is read up to the next blank. Where there is none for so long, that would be done again and again.
+const maxAddress = 4000;
+const findAddress = markdown.linkify.testSchemaAt.bind(markdown.linkify);
+markdown.linkify.testSchemaAt = (text: string, schema: string, start: number) => {
+  const near = text.slice(start, start + maxAddress);
+  return near.length < maxAddress || /\s/.test(near) ? findAddress(text, schema, start) : 0;
+};
 
 type Token = ReturnType<typeof markdown.parse>[number];
 
