@@ -12,6 +12,7 @@ namespace {
 
 constexpr std::string_view kFence = "```";
 constexpr std::size_t kMaxOpening = 40;
+constexpr std::size_t kMaxPieces = 10;
 
 // What is open where a text is cut: how this piece ends it, and the next one begins it anew.
 struct Torn {
@@ -33,7 +34,9 @@ Torn TornMarkdown(std::string_view text) {
 Torn TornHtml(std::string_view text) {
     std::vector<std::string_view> open;
     for (std::size_t at = text.find('<'); at != text.npos; at = text.find('<', at + 1)) {
-        const std::string_view tag = text.substr(at, text.find('>', at) - at + 1);
+        const std::size_t end = text.find('>', at);
+        if (end == text.npos) break;
+        const std::string_view tag = text.substr(at, end - at + 1);
         if (!tag.starts_with("</")) open.push_back(tag);
         else if (!open.empty()) open.pop_back();
     }
@@ -45,10 +48,12 @@ Torn TornHtml(std::string_view text) {
     return torn;
 }
 
-std::string_view FirstLines(std::string_view text, std::size_t max) {
-    const std::string_view piece = base::FirstBytes(text, max);
-    const std::size_t end = piece.rfind('\n');
-    return end != piece.npos && end > 0 ? piece.substr(0, end) : piece;
+// As many lines as fit, or else as many characters. No tag is torn.
+std::string_view FirstLines(std::string_view text, std::size_t max, Markup markup) {
+    std::string_view piece = base::FirstBytes(text, max);
+    if (const std::size_t end = piece.rfind('\n'); end != piece.npos && end > 0) piece = piece.substr(0, end);
+    const std::size_t tag = markup == Markup::Html ? piece.rfind('<') : piece.npos;
+    return tag != piece.npos && tag > 0 && piece.find('>', tag) == piece.npos ? piece.substr(0, tag) : piece;
 }
 
 }  // namespace
@@ -74,13 +79,19 @@ std::vector<std::string> Split(std::string_view text, std::size_t max, Markup ma
     std::vector<std::string> pieces;
     std::string opening;  // of what the last cut has torn
     while (opening.size() + text.size() > max) {
-        std::string_view piece = FirstLines(text, max - opening.size());
+        const bool is_last = pieces.size() + 1 == kMaxPieces;
+        const std::size_t room = max - opening.size() - (is_last ? kCut.size() : 0);
+        std::string_view piece = FirstLines(text, room, markup);
         Torn torn = torn_in(opening + std::string(piece));
-        if (opening.size() + piece.size() + torn.closing.size() > max) {
-            piece = FirstLines(text, max - opening.size() - torn.closing.size());
+        if (piece.size() + torn.closing.size() > room) {
+            piece = FirstLines(text, room - torn.closing.size(), markup);
             torn = torn_in(opening + std::string(piece));
         }
         pieces.push_back(opening + std::string(piece) + torn.closing);
+        if (is_last) {
+            pieces.back() += kCut;
+            return pieces;
+        }
         text.remove_prefix(piece.size());
         if (text.starts_with('\n')) text.remove_prefix(1);
         opening = torn.opening;

@@ -17,7 +17,7 @@ inline constexpr std::string_view kCut = "\n\n... _(content truncated due to len
 std::string Truncated(std::string text, std::size_t max = kMaxText, std::string_view mark = kCut);
 
 // The text in pieces that are short enough, cut at the ends of lines where possible. What a cut tears, such as a block
-// of code, goes on in the next piece.
+// of code, goes on in the next piece. Of a text that would need more than ten, the tenth says that it was cut.
 enum class Markup : std::uint8_t { Markdown, Html };
 std::vector<std::string> Split(std::string_view text, std::size_t max = kMaxText, Markup markup = Markup::Markdown);
 
