@@ -400,6 +400,7 @@ void StandardEngine::Record(const runs::RunPtr& run, std::size_t number, Outcome
     // The run was stopped, or a race was lost, while the node was running: its result is discarded.
     if (!run->ledger.IsCancelled(number)) {
         instance.output = std::move(outcome.output);
+        instance.isOnlyPrinted = outcome.isOnlyPrinted;
         if (outcome.write) run->AddNodeWrite(std::move(outcome.write));
         if (const auto until = NextStep(instance, run->NodeOf(instance).app->errorHandler, outcome, refused)) {
             instance.until = *until;

@@ -439,10 +439,15 @@ Output Runner::RunProgram(const Script& script, const std::stop_token& stop, con
     } else {
         ended = processes_.Run(command, deadline, stop);
     }
-    ThrowUnlessExited(ended);
-    // A script that was killed, or fails without output, would otherwise have no error message.
-    if (!ended.Succeeded())
-        Fail(image || tool.tellsStatus || ended.errors.empty() ? ended.errors + ended.Failure() : ended.errors);
+    try {
+        ThrowUnlessExited(ended);
+        // A script that was killed, or fails without output, would otherwise have no error message.
+        if (!ended.Succeeded())
+            Fail(image || tool.tellsStatus || ended.errors.empty() ? ended.errors + ended.Failure() : ended.errors);
+    } catch (const base::Error& error) {
+        if (ended.excess == kTooMuchOutput) ended.output.clear();
+        throw ScriptFailure(error, std::move(ended.output));
+    }
     return {.value = json::Value(ended.output), .mayHoldJson = true};
 }
 

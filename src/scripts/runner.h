@@ -13,6 +13,7 @@
 
 #include "accounts/data_owners.h"
 #include "base/files/paths.h"
+#include "base/reason.h"
 #include "config/settings.h"
 #include "scripts/interpreters/interpreters.h"
 #include "scripts/member_homes.h"
@@ -44,6 +45,14 @@ enum class Language {
 // The failures of a script that was stopped, and of one that ran out of time.
 inline constexpr std::string_view kCanceled = "execute command Canceled";
 inline constexpr std::string_view kTimeout = "execute command timeout";
+
+// Thrown when a script has failed as a program of its own.
+struct ScriptFailure : base::Failure {
+    ScriptFailure(const base::Error& error, std::string printed)
+        : base::Failure(error.Code(), error.what(), base::WholeReasonOf(error)), printed(std::move(printed)) {}
+
+    const std::string printed;  // what it had printed by then
+};
 
 struct Script {
     Language language = Language::Python;

@@ -164,7 +164,7 @@ test("several snippets run in one node, in order or at once", async () => {
     // Each waits for what the other one writes.
     "ping.sh": 'echo ping > ping; until [ -e pong ]; do sleep 0.02; done; echo "{\\"given\\": \\"$1\\"}"',
     "pong.sh": "echo pong > pong; until [ -e ping ]; do sleep 0.02; done; cat ping",
-    "fails.sh": "rm -f ping pong; echo broken >&2; exit 1",
+    "fails.sh": "rm -f ping pong; echo begun; echo broken >&2; exit 1",
   };
   const paths = {};
   for (const [filename, code] of Object.entries(files)) {
@@ -195,6 +195,8 @@ test("several snippets run in one node, in order or at once", async () => {
   const errors = Object.values(ordered.output).map((result) => result.error);
   assert.deepEqual(errors.slice(0, 3), ["broken\n", "execute command timeout", ""]);
   assert.match(errors[3], /the project has no snippet passwd/);
+  const failed = ordered.output[key("fails.sh")];
+  assert.deepEqual([failed.output, failed.printed], [null, "begun\n"]);
   assert.deepEqual(ordered.reason.setting, "snippet_list");
 
   assert.deepEqual((await run([])).output, {});
@@ -217,6 +219,7 @@ test("a trial shows what the code prints, and why it fails", async () => {
   const bad = await run("shell", "echo broken >&2; exit 2");
   assert.match(bad.output, new RegExp(`${moment}<nil>$`));
   assert.match(bad.error, new RegExp(`${moment}broken\n$`));
+  assert.equal((await run("shell", "echo TS2304; exit 2")).value, "TS2304\n");
   assert.equal((await run("javascript", "console.log(1)")).interpreter, "javascript");
   assert.match((await run("python", "")).error, /not support language/);
   assert.doesNotMatch((await run("shell", "env")).output, /planted-secret/);

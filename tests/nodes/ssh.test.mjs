@@ -58,7 +58,7 @@ test("a script runs on another machine", async () => {
     error: "",
   });
   const { output, error } = await ada.run("echo out; echo oops >&2; exit 3");
-  assert.deepEqual([output, error], [null, "exit status 3:oops\n"]);
+  assert.deepEqual([output, error], ["out\n", "exit status 3:oops\n"]);
   assert.equal((await ada.run("seq 100000")).output.length, 588_895);
   // Programs that read their input don't take the rest of the script away.
   assert.equal(
@@ -67,6 +67,17 @@ test("a script runs on another machine", async () => {
   );
   assert.ok((await ada.run("seq 100000 >&2; exit 1")).error.length < 20_000);
   assert.match((await ada.run("cat /dev/zero")).error, /more than 64 MiB/);
+});
+
+test("a text keeps its letters in any encoding, and a file isn't taken for one", async () => {
+  const ada = await user(peer.account);
+  const here = { run: (script) => tryNode(owner, "ssh-client", { is_local: true, script }) };
+  for (const { run } of [ada, here]) {
+    assert.equal((await run("printf 'Gr\\366\\337e: 5 \\033[1mkg\\033[0m\\n'")).output, "Größe: 5 \x1b[1mkg\x1b[0m\n");
+    const { output, reason, error } = await run("printf 'PK\\003\\004\\000\\000\\377\\376'");
+    assert.deepEqual([output, reason.code], [null, "printed_file"]);
+    assert.match(error, /base64/);
+  }
 });
 
 test("neither a stopped script nor what one leaves behind holds up the run", async () => {

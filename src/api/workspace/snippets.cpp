@@ -171,6 +171,8 @@ TrialResult TryOut(scripts::Runner& runner, const std::string& project, const Tr
         result.value = RunCode(runner, project, trial, language, stop);
     } catch (const std::exception& error) {
         fail(error.what());
+        const auto* const failure = dynamic_cast<const scripts::ScriptFailure*>(&error);
+        if (failure && !failure->printed.empty()) result.value = failure->printed;
     }
     result.output = fmt::format("[{}] {}", Moment(), Printed(result.value));
     return result;

@@ -277,7 +277,7 @@ private:
     bool Gives(const runs::Instance& instance) const {
         if (instance.status == runs::Status::Done) return true;
         const bool may_count = runs::IsFinal(instance.status) || &instance != &reader_;
-        return may_count && instance.output && !instance.output->is_null();
+        return may_count && instance.output && !instance.output->is_null() && !instance.isOnlyPrinted;
     }
 
     Found FollowOutput(const json::Value& output, Path path) const {
@@ -292,7 +292,11 @@ private:
 
     const json::Object& Parameters() const { return newest_.parameters ? *newest_.parameters : node_.parameters; }
 
-    const json::Value& Output(int pass) const { return runs::OutputOf(run_.At(static_cast<std::size_t>(pass))); }
+    const json::Value& Output(int pass) const {
+        static const json::Value nothing;
+        const runs::Instance& instance = run_.At(static_cast<std::size_t>(pass));
+        return instance.isOnlyPrinted ? nothing : runs::OutputOf(instance);
+    }
     std::string OutputsText() const {
         std::string text = "[";
         for (const int pass : passes_) text.append(text.size() > 1 ? "," : "").append(json::Text(Output(pass)));

@@ -26,8 +26,11 @@ struct SnippetResult {
     std::string endAt;
     std::int64_t cost = 0;  // milliseconds
     std::string error;
+    std::string printed;  // before it failed
+
+    static constexpr std::string_view kJsonOptional[] = {"printed"};
 };
-BOOST_DESCRIBE_STRUCT(SnippetResult, (), (output, startAt, endAt, cost, error))
+BOOST_DESCRIBE_STRUCT(SnippetResult, (), (output, startAt, endAt, cost, error, printed))
 
 // Runs several stored snippets of one language, one after the other or at once. A failing one doesn't stop the others.
 class MultiScript final : public engine::BaseApp {
@@ -115,7 +118,13 @@ private:
         turn.result.startAt = base::TimeText(start);
         if (!turn.script) return;
         try {
-            turn.result.output = Run(*turn.script).output;
+            engine::Outcome outcome = Run(*turn.script);
+            if (outcome.kind == engine::Outcome::Kind::Failed) {
+                Note(turn, std::move(outcome.error), std::move(outcome.reason));
+                turn.result.printed = engine::TextOf(outcome.output);
+            } else {
+                turn.result.output = std::move(outcome.output);
+            }
         } catch (const std::exception& error) {
             Note(turn, error);
         }
@@ -137,8 +146,11 @@ private:
     }
 
     static void Note(Turn& turn, const std::exception& error) {
-        turn.result.error = error.what();
-        turn.reason = base::ReasonOf(error, base::Because("code").Quoting(error.what()));
+        Note(turn, error.what(), base::ReasonOf(error, base::Because("code").Quoting(error.what())));
+    }
+    static void Note(Turn& turn, std::string error, base::Reason reason) {
+        turn.result.error = std::move(error);
+        turn.reason = std::move(reason);
         if (turn.reason.setting.empty() || turn.reason.setting == "snippet") turn.reason.setting = "snippet_list";
     }
 

@@ -97,20 +97,14 @@ public:
                                                    Instance().loopIndex)};
         script.code = std::move(code_);
         if (!snippet_.empty()) script.file = snippets_.FileOf(snippet_);
-        auto [value, may_hold_json] = RunAndLog(script);
-        return Done(may_hold_json ? engine::StrToJsonObj(std::string(value.as_string())) : std::move(value));
-    }
-
-private:
-    scripts::Output RunAndLog(const scripts::Script& script) const {
         const LogWords words = LogWordsOf(language_);
         if (!words.program.empty() && base::log::Enabled(base::log::Level::Debug))
             Debug(fmt::format("'{} {} {:.1000}'", words.program, script.file.empty() ? script.name : script.file,
                               engine::ForLog(Node(), fmt::format("{}", fmt::join(script.params, " ")))));
         try {
-            scripts::Output output = runner_.Run(script, StopToken());
+            auto [value, may_hold_json] = runner_.Run(script, StopToken());
             Debug(fmt::format("{} script done...", words.name));
-            return output;
+            return Done(may_hold_json ? engine::StrToJsonObj(std::string(value.as_string())) : std::move(value));
         } catch (const base::NotBegun&) {
             throw;
         } catch (const base::Error& error) {
@@ -118,10 +112,12 @@ private:
             if (text == scripts::kCanceled) Warn(fmt::format("{} script receive stop signal", words.name));
             if (text == scripts::kCanceled || text == scripts::kTimeout) Error(text);
             else Error(fmt::format("{}{}", words.failure, engine::ForLog(Node(), text)));
-            throw base::Failure(error.Code(), WithoutLine(text), Blame(error));
+            const auto* const failure = dynamic_cast<const scripts::ScriptFailure*>(&error);
+            return Fail(WithoutLine(text), Blame(error)).HavingPrinted(failure ? failure->printed : "");
         }
     }
 
+private:
     base::Reason Blame(const base::Error& error) const {
         const std::string_view code_setting = snippet_.empty() ? "code" : "snippet";
         base::Reason reason = base::ReasonOf(error);

@@ -2,10 +2,13 @@
 
 #include <boost/algorithm/string/replace.hpp>
 
+#include <algorithm>
 #include <optional>
 
 #include "accounts/accounts.h"
 #include "accounts/credentials/credentials.h"
+#include "base/text/encoding.h"
+#include "base/text/utf8.h"
 #include "config/settings.h"
 #include "engine/parameters/parameters.h"
 #include "nodes/code/code_failure.h"
@@ -21,6 +24,16 @@ namespace nodes {
 namespace {
 
 constexpr std::chrono::seconds kLocalLimit{60};
+
+// What isn't UTF-8 is a text of another encoding, or else a file: then nothing. Texts have no control characters but
+// for blanks and those with which programs colour their words.
+std::optional<std::string> TextIn(const std::string& printed) {
+    if (base::IsUtf8(printed)) return printed;
+    constexpr std::string_view kInTexts = "\a\b\t\n\v\f\r\x1b";
+    std::string text = base::DecodeText(printed);
+    const auto is_of_file = [&](char c) { return c >= 0 && c < ' ' && kInTexts.find(c) == kInTexts.npos; };
+    return std::ranges::any_of(text, is_of_file) ? std::nullopt : std::optional(std::move(text));
+}
 
 // Runs a shell script on another machine, or on the server itself.
 class SshClient final : public engine::BaseApp {
@@ -44,12 +57,19 @@ public:
         if (is_local_) return RunHere();
         const ssh::Ended ended =
             ssh::RunScript(*account_, {.text = Script(), .holdsValues = HoldsValues()}, host_keys_, StopToken());
-        if (ended.failure.empty()) return Done(json::Value(ended.output));
+        if (ended.failure.empty()) return Given(ended.output);
         const std::string text = scripts::ErrorText(fmt::format("{}:{}", ended.failure, ended.errors));
-        return Fail(text, CodeFailure(text, "script", false));
+        return Fail(text, CodeFailure(text, "script", false)).HavingPrinted(TextIn(ended.output).value_or(""));
     }
 
 private:
+    static engine::Outcome Given(const std::string& printed) {
+        if (auto text = TextIn(printed)) return Done(json::Value(std::move(*text)));
+        return Fail("the script has printed a file, which no text can hold: fetch it by \"base64 FILE\"",
+                    base::Because("printed_file").At("script"))
+            .WithoutRetry();
+    }
+
     engine::Outcome RunHere() {
         if (settings_.isCloudQuenriftHost) return Fail(std::string(base::codes::kPermissionDenied));
         scripts::Command command = runner_.CommandFor(Execution().Record().project, {"sh"});
@@ -58,12 +78,12 @@ private:
         try {
             scripts::Ended ended =
                 runner_.RunCommand(command, std::chrono::steady_clock::now() + kLocalLimit, StopToken());
-            if (ended.Succeeded()) return Done(json::Value(ended.output));
+            if (ended.Succeeded()) return Given(ended.output);
             Error("executeScriptLocal" + ended.Failure());
             return Fail(
                 ended.Failure(),
                 CodeFailure(ended.errors.empty() ? ended.Failure() : scripts::ErrorText(ended.errors), "script", true),
-                json::Value(ended.output));
+                json::Value(TextIn(ended.output).value_or("")));
         } catch (const base::Error& error) {
             Error(fmt::format("executeScriptLocal{}", error.what()));
             throw;

@@ -13,6 +13,13 @@
 namespace runs {
 namespace {
 
+// `place` is where it stands among others.
+std::optional<Passes::Failure> FailureOf(const Run& run, const Instance& instance, std::size_t place) {
+    if (instance.status == Status::Error) return Passes::Failure{place, ""};
+    std::string status = ErrorStatusOf(run, instance);
+    return status.empty() ? std::nullopt : std::optional(Passes::Failure{place, std::move(status)});
+}
+
 // Without its output.
 workflows::AppRuntimeData RuntimeOf(const Run& run, const Instance& instance) {
     const auto& node = run.NodeOf(instance);
@@ -55,26 +62,40 @@ bool Fits(const json::Value& output, std::size_t& left) {
     return true;
 }
 
-// The latest ones.
-constexpr std::size_t kMaxFailedPasses = 100;
+// Notes a failure for the run's page, which needs only the latest ones. The latest has to come first.
+void Note(const Passes::Failure& failure, std::size_t passes, workflows::AppRuntimeData& runtime) {
+    constexpr std::size_t kMax = 1000;
+    const std::string& status = failure.errorStatus;
+    std::vector<std::int64_t>& noted = status.empty() ? runtime.failedPasses : runtime.errorStatuses[status];
+    if (noted.size() < kMax) noted.insert(noted.begin(), static_cast<std::int64_t>(passes - failure.place));
+}
 
-// A node shows its latest pass, the outputs of as many as fit, which of these have failed, and when the first one
-// began.
+// A node shows its latest pass, the outputs of as many as fit, which of all have failed, and when the first one began.
 workflows::AppRuntimeData RuntimeOfNode(const Passes& passes, const std::vector<int>& numbers, std::size_t left) {
     workflows::AppRuntimeData runtime;
     const std::vector<int> newest_first(numbers.rbegin(), numbers.rend());
+    const auto note_error = [&](const Instance& instance) {
+        if (runtime.error.empty() && runtime.earlierError.empty()) runtime.earlierError = instance.error;
+        return false;
+    };
     passes.Read(newest_first, [&, is_latest = true](const Instance& instance) mutable {
         if (std::exchange(is_latest, false)) runtime = RuntimeOf(passes.OfRun(), instance);
-        else if (runtime.error.empty() && runtime.earlierError.empty()) runtime.earlierError = instance.error;
+        else note_error(instance);
         const json::Value& output = OutputOf(instance);
         if (!Fits(output, left)) return false;
-        if (numbers.size() > 1 && !instance.error.empty() && runtime.failedPasses.size() < kMaxFailedPasses)
-            runtime.failedPasses.push_back(std::ssize(numbers) - std::ssize(runtime.output));
+        if (const auto failure = FailureOf(passes.OfRun(), instance, runtime.output.size()))
+            Note(*failure, numbers.size(), runtime);
         runtime.output.push_back(output);
         return true;
     });
+    const std::size_t shown = runtime.output.size();
+    const auto others = std::span(newest_first).subspan(shown);
+    for (const auto& [place, status] : passes.FindFailures(others)) {
+        if (status.empty() && runtime.failedPasses.empty()) passes.Read(others.subspan(place, 1), note_error);
+        Note({shown + place, status}, numbers.size(), runtime);
+    }
+    if (numbers.size() == 1) runtime.failedPasses.clear();
     std::ranges::reverse(runtime.output);
-    std::ranges::reverse(runtime.failedPasses);
     if (numbers.size() > 1)
         passes.Read(numbers, [&](const Instance& instance) {
             if (instance.startAt == base::Time{}) return true;
@@ -92,9 +113,14 @@ void Show(workflows::AppRuntimeData runtime, workflows::AppData& app) {
 }
 
 // The document of a "fast" run is stored with its results. Returns how many outputs it loses.
-std::int64_t Shorten(workflows::AppData& app, std::size_t left) {
+std::int64_t Shorten(workflows::AppData& app, const workflows::NodeType& type, std::size_t left) {
     if (!app.runtime) return 0;
     json::Array& outputs = app.runtime->output;
+    // Earlier versions didn't note them.
+    if (app.runtime->errorStatuses.empty())
+        for (std::size_t place = 0; place < outputs.size(); ++place)
+            if (std::string status = type.ErrorStatusIn(outputs[outputs.size() - 1 - place]); !status.empty())
+                Note({place, std::move(status)}, outputs.size(), *app.runtime);
     const auto fits =
         std::find_if_not(outputs.rbegin(), outputs.rend(), [&](const auto& one) { return Fits(one, left); });
     const std::int64_t lost = outputs.rend() - fits;
@@ -122,6 +148,7 @@ constexpr std::string_view kOutputFrom = "outputFrom";
 // The members of the same name of `Instance`.
 constexpr std::string_view kPass = "pass";
 constexpr std::string_view kNext = "next";
+constexpr std::string_view kIsOnlyPrinted = "isOnlyPrinted";
 
 bool IsLarge(const json::Value& value) { return value.is_string() && value.get_string().size() >= kLargeText; }
 
@@ -142,6 +169,18 @@ bool IsReadFrom(const json::Value& text, const json::Value& output) try {
 const json::Value& OutputOf(const Instance& instance) {
     static const json::Value none = json::Array();
     return instance.output ? *instance.output : none;
+}
+
+std::string ErrorStatusOf(const Run& run, const Instance& instance) {
+    return instance.status == Status::Done ? run.NodeOf(instance).type->ErrorStatusIn(OutputOf(instance)) : "";
+}
+
+std::vector<Passes::Failure> Passes::FindFailures(std::span<const int> numbers) const {
+    std::vector<Failure> failures;
+    for (std::size_t place = 0; place < numbers.size(); ++place)
+        if (auto failure = FailureOf(run_, run_.At(static_cast<std::size_t>(numbers[place])), place))
+            failures.push_back(*std::move(failure));
+    return failures;
 }
 
 std::size_t SizeOf(const Instance& instance) {
@@ -197,6 +236,7 @@ std::string StoredRuntime(const Run& run, const Instance& instance, const std::s
     if (instance.reason) add("reason", json::Text(json::ToValue(*instance.reason)));
     if (instance.pass >= 0) add(kPass, std::to_string(instance.pass));
     if (instance.next != Instance::kAllConnections) add(kNext, std::to_string(instance.next));
+    if (instance.isOnlyPrinted) add(kIsOnlyPrinted, "true");
     return text += "}}";
 }
 
@@ -226,6 +266,7 @@ void TakeRuntime(const std::string& stored, std::string_view data, Instance& ins
     instance.endAt = base::TimeFromText(runtime.endAt);
     if (const json::Value* pass = json::Find(found->get_object(), kPass)) instance.pass = pass->to_number<int>();
     if (const json::Value* next = json::Find(found->get_object(), kNext)) instance.next = next->to_number<int>();
+    instance.isOnlyPrinted = json::Find(found->get_object(), kIsOnlyPrinted) != nullptr;
 }
 
 std::vector<std::vector<int>> ShownPasses(const Run& run) {
@@ -265,7 +306,7 @@ ShownRun Document(const Passes& passes, std::size_t output_bytes) {
             Show(RuntimeOfNode(passes, own, output_bytes), document.apps[node]);
             shown.earlier.push_back(std::ssize(own) - std::ssize(document.apps[node].runtime->output));
         } else {
-            shown.earlier.push_back(Shorten(document.apps[node], output_bytes));
+            shown.earlier.push_back(Shorten(document.apps[node], *run.Definition().Nodes()[node].type, output_bytes));
         }
     }
     return shown;

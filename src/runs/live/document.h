@@ -15,6 +15,8 @@ void TakeRuntime(const std::string& stored, std::string_view data, Instance& ins
 
 // An empty list for one that has given none.
 const json::Value& OutputOf(const Instance& instance);
+// That of a service or another workflow which the node took for an answer; "" for none.
+std::string ErrorStatusOf(const Run& run, const Instance& instance);
 // About how many bytes its input and output take.
 std::size_t SizeOf(const Instance& instance);
 

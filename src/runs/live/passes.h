@@ -2,6 +2,8 @@
 
 #include <functional>
 #include <span>
+#include <string>
+#include <vector>
 
 #include "runs/live/run.h"
 
@@ -25,6 +27,13 @@ public:
         for (const int number : numbers)
             if (!take(run_.At(static_cast<std::size_t>(number)))) return;
     }
+
+    struct Failure {
+        std::size_t place = 0;    // among the numbers
+        std::string errorStatus;  // that the node took for an answer; "": it has failed itself
+    };
+    // Which of these instances, all of one node, have failed, in this order. That needs none of their results.
+    virtual std::vector<Failure> FindFailures(std::span<const int> numbers) const;
 
 private:
     const Run& run_;

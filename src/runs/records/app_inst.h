@@ -26,6 +26,7 @@ struct AppInst {
     std::string project;
     std::string apps;  // the input and output of this pass
     std::string status;
+    std::string errorStatus;    // that of a service or another workflow, which the node took for an answer
     std::int64_t state = 0;     // the ledger's state: queued, running, waiting or gone
     std::int64_t tries = 0;     // retries after a failure
     std::int64_t deadline = 0;  // the node's own deadline for its wait, in Unix milliseconds
@@ -46,7 +47,7 @@ struct AppInst {
 };
 BOOST_DESCRIBE_STRUCT(AppInst, (),
                       (id, uid, index, loopIndex, executionUid, workflowId, nodeId, name, desc, eventGatewayInstid,
-                       eventGatewayIndex, template_, user, project, apps, status, state, tries, deadline, executeIp,
-                       triggerData, answered, triggerToken, cost, createAt, updateAt))
+                       eventGatewayIndex, template_, user, project, apps, status, errorStatus, state, tries, deadline,
+                       executeIp, triggerData, answered, triggerToken, cost, createAt, updateAt))
 
 }  // namespace runs

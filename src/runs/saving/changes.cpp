@@ -90,6 +90,7 @@ void Changes::TakeInstance(Run& run, std::size_t number, const std::string* data
                 .project = run.Record().project,
                 .apps = StoredRuntime(run, instance, data),
                 .status = std::string(Text(instance.status)),
+                .errorStatus = ErrorStatusOf(run, instance),
                 .state = static_cast<std::int64_t>(state),
                 .tries = instance.tries,
                 .deadline = instance.deadline.time.time_since_epoch().count(),

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <unordered_map>
 
 #include "runs/live/document.h"
 
@@ -69,6 +70,22 @@ void StoredPasses::Read(std::span<const int> numbers, const Take& take) const {
             if (!take(instance)) return;
         count = bytes > kManyBytes ? std::max<std::size_t>(count / 2, 1) : std::min(2 * count, kMaxRows);
     }
+}
+
+std::vector<Passes::Failure> StoredPasses::FindFailures(std::span<const int> numbers) const {
+    if (numbers.empty()) return {};
+    std::unordered_map<std::int64_t, std::size_t> places;
+    for (std::size_t place = 0; place < numbers.size(); ++place)
+        places[rows_[static_cast<std::size_t>(numbers[place])]] = place;
+    const std::string& node = OfRun().NodeOf(OfRun().At(static_cast<std::size_t>(numbers.front()))).app->instId;
+    const std::string sql = "select id, error_status from " + tables_.Instances() +
+                            " where execution_uid=? and node_id=? and (status=? or error_status<>'')";
+    std::vector<Failure> failures;
+    for (const auto found = tables_.Run(sql, {OfRun().Uid(), node, Text(Status::Error)}); found->Next();)
+        if (const auto place = places.find(found->Integer(0)); place != places.end())
+            failures.push_back({place->second, found->Text(1)});
+    std::ranges::sort(failures, {}, &Failure::place);
+    return failures;
 }
 
 // Returns how large they were.

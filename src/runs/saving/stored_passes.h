@@ -17,6 +17,7 @@ public:
                  std::string_view node = {});
 
     void Read(std::span<const int> numbers, const Take& take) const override;
+    std::vector<Failure> FindFailures(std::span<const int> numbers) const override;
 
 private:
     struct Outline;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
@@ -54,12 +55,14 @@ struct AppRuntimeData {
     base::Reason reason;                     // of `error`
     std::string earlierError;                // of an earlier pass, if the latest one is well
     std::vector<std::int64_t> failedPasses;  // of several; the first pass is 1
+    // What it took for answers (NodeType::ErrorStatusIn), each with its passes.
+    std::map<std::string, std::vector<std::int64_t>> errorStatuses;
 
-    static constexpr std::string_view kJsonOptional[] = {"reason", "earlierError", "failedPasses"};
+    static constexpr std::string_view kJsonOptional[] = {"reason", "earlierError", "failedPasses", "errorStatuses"};
 };
 BOOST_DESCRIBE_STRUCT(AppRuntimeData, (),
                       (parameters, output, startAt, endAt, error, status, index, loopIndex, template_, name, cost,
-                       reason, earlierError, failedPasses))
+                       reason, earlierError, failedPasses, errorStatuses))
 
 // A node.
 struct AppData {

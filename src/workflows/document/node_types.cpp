@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <stdexcept>
+#include <string>
 #include <tuple>
 
 namespace workflows {
@@ -79,6 +80,17 @@ bool NodeType::IsSecret(std::string_view setting) const {
         return setting == "header_token" || setting == "header_password" || setting == "password" || setting == "token";
     const auto found = std::ranges::find(settings, setting, &NodeSetting::key);
     return found != settings.end() && found->kind == "password";
+}
+
+std::string NodeType::ErrorStatusIn(const json::Value& output) const {
+    const bool is_child = remark == "child-status";
+    if (!is_child && remark != "http-status") return {};
+    const json::Object* const members = output.if_object();
+    const json::Value* const status = members ? members->if_contains(is_child ? "childStatus" : "code") : nullptr;
+    if (!status) return {};
+    if (is_child) return *status == "error" ? "error" : "";
+    const std::int64_t* const code = status->if_int64();
+    return code && *code >= 400 ? std::to_string(*code) : "";
 }
 
 NodeTypes::NodeTypes(std::span<const base::EmbeddedFile> files) {

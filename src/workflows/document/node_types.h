@@ -42,11 +42,14 @@ struct NodeSetting {
     std::int64_t max = 0;  // of a number, for the editor; 0: it has none
     bool fast = true;      // of a switch: the "fast" engine takes the node also while it is on
     bool words = false;    // of a schedule: takes words such as "@daily" and "mon", too
-    bool large = false;    // may hold a whole file: the record of a finished step keeps only its beginning
+    // Of a start by anybody: with another value than its initial one, only those begin runs whom the author has chosen
+    // or told a secret.
+    bool admitsSome = false;
+    bool large = false;  // may hold a whole file: the record of a finished step keeps only its beginning
 };
 BOOST_DESCRIBE_STRUCT(NodeSetting, (),
                       (key, kind, initial, choices, cloudChoices, required, instead, when, unless, title, help,
-                       escaping, typedBy, calls, unit, max, fast, words, large))
+                       escaping, typedBy, calls, unit, max, fast, words, admitsSome, large))
 
 // What a kind of node is. Beside each node's source stands a .json file of the same name that says this; server and
 // editor both read it. Among its settings, {"use": "timeout"} stands for the one of that name in any
@@ -91,8 +94,8 @@ struct NodeType {
     bool custom = false;
 
     // Only for the editor, and for the pages by which agents learn to build workflows.
-    bool byMembers = false;   // a start by which only the project's members begin runs, or the server itself
-    bool byAnybody = false;   // a start by a bot to which all the world can write, not only people of a company
+    bool byMembers = false;   // a start by which only members who may change the project begin runs, or the server
+    bool byAnybody = false;   // all the world can begin runs, unless a setting admits only some
     std::string tool;         // of a start for agents: the kind of the nodes that follow it
     std::string repliesTo;    // the start whose sender hears what the node says, unless it has a "chat_id"
     bool races = false;       // of its branches, only the quickest goes on
@@ -116,6 +119,9 @@ struct NodeType {
 
     // Whether a setting is neither logged nor shown to those who may only read.
     bool IsSecret(std::string_view setting) const;
+    // The status by which an output tells of a failure that the node takes for an answer, as its remark says: "404" of
+    // a web service, "error" of a called workflow. "" for any other output.
+    std::string ErrorStatusIn(const json::Value& output) const;
 };
 BOOST_DESCRIBE_STRUCT(NodeType, (),
                       (key, group, ico, starts, stays, branches, joins, outlets, choosesSuccessor, fast, hosted, effect,

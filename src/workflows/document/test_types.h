@@ -17,6 +17,7 @@ inline const NodeTypes& TestTypes() {
         {"tool.json", R"({"key":"mcp-tool","group":"triggers"})"},
         {"error.json", R"({"key":"error-trigger","group":"triggers","catchesErrors":true})"},
         {"nothing.json", R"({"key":"do-nothing","group":"flow"})"},
+        {"call.json", R"({"key":"call","group":"services","remark":"http-status"})"},
         {"interval.json", R"({"key":"interval","group":"flow","fast":false})"},
         {"say.json", R"({"key":"say","group":"chat","settings":[{"key":"wait","kind":"switch","fast":false}]})"},
         {"if.json", R"({"key":"IF","group":"flow","branches":true,"outlets":["true","false"]})"},

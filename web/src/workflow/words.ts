@@ -37,6 +37,20 @@ export function choiceName({ key, cloudChoices, ownWords }: Setting, choice: str
 export const statusName = (status: string): string =>
   wordFor("run.status", ["pause", "resume"].includes(status) ? "doing" : status);
 
+// "Pass 3, 17–90". Of very many, the latest.
+export function passesInWords(passes: number[]): string {
+  const ranges: [number, number][] = [];
+  for (const pass of passes) {
+    const last = ranges.at(-1);
+    if (last?.[1] === pass - 1) last[1] = pass;
+    else ranges.push([pass, pass]);
+  }
+  const latest = ranges.slice(-50);
+  const words = latest.map((range) => [...new Set(range)].map((pass) => formatNumber(pass)).join("–"));
+  const isAll = latest.length === ranges.length && passes.length < 1000;
+  return `${t("run.pass")} ${[...(isAll ? [] : ["…"]), ...words].join(", ")}`;
+}
+
 // "Failed: 3"
 export const countOf = ({ status, count }: StatusCount): string => labelled(statusName(status), formatNumber(count));
 

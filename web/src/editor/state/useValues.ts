@@ -26,10 +26,18 @@ function opened({ template }: Node, output: unknown): unknown {
   return written ? { ...(output as object), [member]: written } : output;
 }
 
+// A text that a pass has left which failed is what its script had printed: no expression reads it.
+const givenBy = ({ status, output, failedPasses }: Runtime): unknown[] =>
+  Array.from(output ?? [], (given, at) => {
+    const hasFailed = failedPasses ? failedPasses.includes(at + 1) : status === "error";
+    return hasFailed && typeof given === "string" ? null : given;
+  });
+
 // The latest pass that gave something, or -1. One that has failed stands there with null, and one that waits or was stopped
 // with something else than what it gives in the end.
-function lastGiven({ status, output }: Runtime): number {
-  const passes = Array.from(output ?? []);
+function lastGiven(runtime: Runtime): number {
+  const { status } = runtime;
+  const passes = givenBy(runtime);
   if (status !== "done" && status !== "error") passes.pop();
   while (status !== "done" && passes.at(-1) === null) passes.pop();
   return passes.length - 1;
@@ -38,7 +46,7 @@ function lastGiven({ status, output }: Runtime): number {
 // Of a node that repeats itself, expressions see the last pass only.
 function seen(node: Node, runtime: Runtime): unknown[] {
   const last = lastGiven(runtime);
-  const passes = Array.from(runtime.output ?? [], (output, at) => (at > last ? absent : opened(node, output)));
+  const passes = givenBy(runtime).map((output, at) => (at > last ? absent : opened(node, output)));
   if (node.loopHandler?.loopType !== "for") return passes;
   return [last < passes.length - 1 ? new Failed(passes[last]) : passes[last]];
 }
