@@ -15,7 +15,7 @@ const listener = createServer(async (request, response) => {
   let body = "";
   for await (const piece of request) body += piece;
   received.push({ url: request.url, headers: request.headers, body });
-  if (request.url === "/missing") response.statusCode = 404;
+  if (/^\/(missing|look-up\/2)$/.test(request.url)) response.statusCode = 404;
   response.end(request.url === "/page" ? '<a href="/one">First</a><a href="/two">Second</a>' : '{"stored": true}');
 });
 after(() => listener.close());
@@ -332,12 +332,57 @@ test("a failure in the middle of a loop is told, although the run went on", asyn
   const failure = panel(page).getByRole("alert").filter({ hasText: "“Write” failed, and the run went on" });
   await expectVisible(failure.getByText("No address"));
   await expectVisible(failure.getByText("Pass 2", { exact: true }));
+  await expectVisible(
+    panel(page)
+      .getByRole("listitem")
+      .filter({ hasText: /Write.*Failed.*Done/ }),
+  );
   await press(failure, "Show this node");
   await expectVisible(output(page).getByText("sent"));
   await expectVisible(panel(page).locator(".status, .state").getByText("Done"));
   await press(panel(page), "Earlier pass");
   await expectVisible(panel(page).locator(".state").getByText("Failed"));
   await expectVisible(failure.getByText("No address"));
+});
+
+test("error statuses and what scripts have printed are told, whichever pass it was", async (context) => {
+  const child = await store("Broken", [byHand, { template: "throw-exception", parameters: { name: "Stock" } }]);
+  await api.post("/v1/workflow/enabled", { id: child });
+  const call = (path) => ({
+    template: "api-request",
+    name: "Look up",
+    parameters: { method: "GET", url: service + path },
+  });
+  const again = { type: "Number", value1: "{{n1.output.#}}", operation: "lt", value2: "3" };
+  const page = await open(context, [
+    byHand,
+    call("/look-up/{{n1.output.#}}"),
+    { template: "workflow-execute", name: "Ship", parameters: { child_workflow_id: child, operation: "sync" } },
+    { ...script("shell", "echo error TS2304; exit 2"), name: "Build", errorHandler: { operation: "ignore" } },
+    { template: "IF", connections: ["n1"], parameters: { relation: "and", condition_list: [again], true: "n1" } },
+  ]);
+  await runTest(page);
+  await expectVisible(panel(page).getByText(/“Look up” with the error status 404.*Pass 2$/));
+  await expectVisible(panel(page).getByText(/“Ship” started has failed.*Pass 1–3$/));
+  const failure = panel(page).getByRole("alert").filter({ hasText: "“Build” failed" });
+  await expectVisible(failure.getByText("Pass 1–3"));
+  await expectVisible(failure.getByText("error TS2304"));
+  await openStep(page, "Build");
+  await expectVisible(output(page).getByText("error TS2304"));
+
+  // Whoever asks for it knows it.
+  const asked = (value2) => ({ type: "Number", value1: "{{n1.output.0.code}}", operation: "number_equal", value2 });
+  for (const [status, isNews] of [
+    ["404", false],
+    ["200", false],
+    ["503", true],
+  ]) {
+    const condition = { template: "IF", parameters: { relation: "and", condition_list: [asked(status)] } };
+    const other = await open(context, [byHand, call("/missing"), condition]);
+    await runTest(other);
+    await expectVisible(panel(other).getByRole("listitem").filter({ hasText: "Look up" }));
+    assert.equal(await panel(other).getByText("error status 404").count(), Number(isNews), status);
+  }
 });
 
 test("many passes and huge outputs can be looked through, and little of them is in the page", async (context) => {

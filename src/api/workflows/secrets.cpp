@@ -64,6 +64,7 @@ void MaskValues(runs::Snapshot& run, const workflows::NodeTypes& types) {
         Mask(app.runtime->error);
         Mask(app.runtime->earlierError);
         app.runtime->reason = {};
+        app.runtime->errorStatuses.clear();
         const NodeType& type = types.Traits(app.template_);
         // In a test, a start gives its sample, which may read a variable.
         if (from_outside && type.starts && !type.catchesErrors && !ReadsSecret(app.parameters, {})) continue;

@@ -24,8 +24,10 @@ export interface Runtime {
   reason?: Reason;
   // Of the latest pass that has failed, if a later one is well.
   earlierError?: string;
-  // Of several, the latest that have failed; the first pass is 1.
+  // Of several, the latest thousand that have failed; the first pass is 1.
   failedPasses?: number[];
+  // The error statuses that it took for answers, each with the latest thousand passes in which it came.
+  errorStatuses?: Record<string, number[]>;
   status: string;
   cost: number;
 }
