@@ -151,7 +151,7 @@ accounts::Page<ListedExecution> FastLog::GetAllFastExecutionLogCache(const Execu
     std::unordered_map<std::int64_t, std::size_t> counts;
     for (const ListedExecution& run : known) {
         if (!uids.insert(run.uid).second || ++counts[run.workflowId] > kMaxRunsPerWorkflow) continue;
-        if (filter.Takes(run) && filter.period.Has(base::TimeText(run.endAt))) found.push_back(run);
+        if (filter.Takes(run)) found.push_back(run);
     }
     return accounts::PageOf(found, filter.limit, filter.offset);
 }

@@ -28,8 +28,7 @@ public:
     // Lets go of the runs of workflows that are deleted.
     void ForgetDeleted(storage::Database& main);
 
-    // Newest first. Those that began and ended within the filter's period; its keyword doesn't count. While the cache
-    // is unreachable, only this process's runs.
+    // Newest first. The filter's keyword doesn't count. While the cache is unreachable, only this process's runs.
     accounts::Page<ListedExecution> GetAllFastExecutionLogCache(const ExecutionFilter& filter);
 
 private:

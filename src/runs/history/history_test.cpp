@@ -532,7 +532,8 @@ TEST(FastLog, KeepsTheLatestHundredOfEachWorkflow) {
                        .project = kProject},
                       definitions.Get(kDocument));
         run.status = number % 2 ? Status::Done : Status::Error;
-        run.startAt = run.endAt = base::Time(std::chrono::seconds(1'700'000'000 + number));
+        run.startAt = base::Time(std::chrono::seconds(1'700'000'000 + number));
+        run.endAt = run.startAt + std::chrono::hours(1);
         (number % 3 ? log : other).Closed(run);
         if (number == 50) log.Flush();
     }
