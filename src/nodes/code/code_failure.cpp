@@ -12,7 +12,9 @@ namespace {
 // A script runs from a file with a long name that nobody chose, and the interpreter's own frames help nobody.
 std::string Tidied(std::string_view words) {
     static const re2::RE2 kScriptFile(R"((?:/[^\s"'/]+)*/\d+#[^\s"'/:()]+(\.\w+))");
+    // For a panic, interpreted Go names where each function begins.
     static const re2::RE2 kNoise(R"(^condition:\d+: |\n\s+at .*node:internal.*|\nNode\.js v.*|\nexit status \d+$|)"
+                                 R"((?m:^.*\.go:\d+:\d+: panic\n)|)"
                                  R"((?s:\ngoroutine \d+ \[running\]:\nruntime/debug\.Stack.*))");
     std::string text(base::Trim(words));
     re2::RE2::GlobalReplace(&text, kScriptFile, R"(script\1)");
