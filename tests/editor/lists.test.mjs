@@ -62,6 +62,13 @@ test("a copy and an imported file keep the variables, get an address of their ow
   const { variables, apps } = await stored("Tariffs");
   assert.deepEqual([variables, apps[0].parameters.function], [["rate"], "price_3"]);
   assert.match(apps[0].parameters.header_token, /^[0-9a-f]{32}$/);
+  // Its old callers would fail without a word.
+  const told = page.getByText(
+    "Whoever calls Tariffs needs what is new here: Address for other programs: shop/price_3, Token.",
+  );
+  await expectVisible(told);
+  await page.getByRole("alert").filter({ has: told }).locator(".el-message__closeBtn").click();
+  await expectGone(told);
 });
 
 test("an imported workflow takes nothing that only has the same number here", async () => {

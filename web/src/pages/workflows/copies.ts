@@ -6,10 +6,11 @@ import { listApis } from "../../api/workflows/triggers";
 import { createWorkflow, deleteWorkflows, fetchWorkflow } from "../../api/workflows/workflows";
 import { saveText } from "../../forms/saveAs";
 import { session } from "../../session/session";
+import { labelled } from "../../state/formats";
 import { t } from "../../state/language";
 import { randomKey } from "../../state/random";
 import type { Node, Workflow } from "../../workflow/document";
-import { counts, findType, isApi } from "../../workflow/nodeTypes";
+import { counts, findType, inWords, isApi } from "../../workflow/nodeTypes";
 import { referencesOf, type Reference } from "./references";
 
 // A complete workflow for export or duplication: its document, and the variables that it declares.
@@ -82,8 +83,22 @@ async function withFreeAddress(node: Node): Promise<Node> {
   return withParameters(node, [["function", free]]);
 }
 
-// Stores it as a new workflow of the open project, switched off, and gives its id.
-export async function addCopy({ variables, ...workflow }: Omit<Copy, "references">): Promise<number> {
+// What the callers of an imported workflow need: its address and its secrets, where they aren't those of the file.
+export const newAccess = (read: Node[], stored: Node[]): string[] =>
+  stored.flatMap((node, at) => {
+    const isNew = (key: string) => node.parameters[key] !== read[at].parameters[key];
+    const address = `${node.parameters.module}/${node.parameters.function}`;
+    return [
+      ...(isApi(node.template) && isNew("function") ? [labelled(t("api.address"), address)] : []),
+      ...secretsOf(node).flatMap(({ key, title }) => (isNew(key) ? [inWords(title)] : [])),
+    ];
+  });
+
+// Stores it as a new workflow of the open project, switched off.
+export async function addCopy({
+  variables,
+  ...workflow
+}: Omit<Copy, "references">): Promise<{ id: number; apps: Node[] }> {
   const apps = await Promise.all(workflow.apps.map(withFreeAddress));
   const { id } = await createWorkflow({ ...workflow, apps, workflowId: 0, enabled: false, project: session.project });
   try {
@@ -93,5 +108,5 @@ export async function addCopy({ variables, ...workflow }: Omit<Copy, "references
     await deleteWorkflows([id]);
     throw error;
   }
-  return id;
+  return { id, apps };
 }
