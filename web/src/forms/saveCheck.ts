@@ -14,8 +14,9 @@ export interface SaveOptions {
   nameOf?: typeof nameOfField;
   // The members that only make sense together.
   together?: string[];
-  // Hears which members others have changed, so that the form can show them.
-  follow?: (changes: object) => void;
+  // Hears which members others have changed, so that the form can show them. May return those that it does show: what this
+  // person makes of them later is no change of an older content.
+  follow?: (changes: object) => object | void;
 }
 
 function describe({ field, theirs, mine }: Clash, nameOf: typeof nameOfField): string {
@@ -77,9 +78,8 @@ export function checkedSave<Content extends object>(
       try {
         const { currentVersion } = await store({ ...sent, version: stored.currentVersion });
         stored = { ...stored, ...sent, currentVersion };
-        before = { ...before, ...wanted };
+        before = { ...before, ...wanted, ...showOthers() };
         unconfirmed.length = 0;
-        showOthers();
         return true;
       } catch (error) {
         if (!isOutdated(error)) {

@@ -76,7 +76,10 @@ export function useUnsaved<Form extends object, Id, Content extends object, Stor
   nameOf,
 }: Work<Form, Id, Content, Stored>) {
   let others: object = {};
-  const storing = storingOf(things, { nameOf, follow: (changes) => (others = changes) });
+  // As far as the form has members of these names.
+  const follow = (changes: object) =>
+    (others = Object.fromEntries(Object.entries(changes).filter(([member]) => member in read())));
+  const storing = storingOf(things, { nameOf, follow });
   // Still known when the session has ended.
   const beginning = beginningOf(kind);
   let name = "";
@@ -124,11 +127,9 @@ export function useUnsaved<Form extends object, Id, Content extends object, Stor
     return isRestored || !isGone;
   }
 
-  // Shows what others have changed, as far as the form has members of these names.
+  // Shows what others have changed.
   function showOthers() {
-    const form = read();
-    const shown = Object.entries(others).filter(([member]) => member in form);
-    if (shown.length > 0) write({ ...form, ...Object.fromEntries(shown) });
+    if (Object.keys(others).length > 0) write({ ...read(), ...others });
     others = {};
   }
 
