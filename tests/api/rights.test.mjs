@@ -231,6 +231,7 @@ DELETE:/v1/agent_trace/x                             missing  missing  missing  
 /v1/data_table/import                                invalid  invalid  denied   invalid  denied   sign-in
 /v1/custom_app/create                                ok       ok       denied   ok       denied   sign-in  {"name":"Greet","code":"1"}
 /v1/custom_app/update                                invalid  invalid  denied   invalid  denied   sign-in  {"id":4711}
+/v1/custom_app/used                                  invalid  invalid  invalid  invalid  denied   sign-in  {"id":4711}
 /v1/custom_app/toggle                                invalid  invalid  denied   invalid  denied   sign-in  {"id":4711,"status":0}
 /v1/custom_app/delete                                ok       ok       denied   ok       denied   sign-in  {"id":4711}
 /v1/custom_app/list                                  ok       ok       ok       ok       denied   sign-in

@@ -1,4 +1,6 @@
 import assert from "node:assert/strict";
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
 import { after, before, test } from "node:test";
 import { runWherePublic } from "../support/public_address.mjs";
 import { startServer } from "../support/server.mjs";
@@ -216,10 +218,12 @@ test("a workflow whose node was deleted gets no other project's node of the same
 
 test("what a disabled account shares is offered to nobody, and workflows that use it go on", async () => {
   const eve = await colleague(server, owner, "eve");
-  const { uid } = await ask(eve, "create", { ...answer("eve's"), is_public: 1 });
+  const { id, uid } = await ask(eve, "create", { ...answer("eve's"), is_public: 1 });
   const apps = [node("s", "start-trigger", {}, "n"), node("n", uid)];
   const document = { name: "With eve's", desc: "", engine: "fast", apps };
+  assert.deepEqual(await ask(eve, "used", { id }), { used: false });
   assert.ok((await guest.post("/v1/workflow/create", document)).id);
+  assert.deepEqual(await ask(eve, "used", { id }), { used: true });
   const offered = async (who, headers) => [
     (await who.get("/v1/custom_app/templates", headers)).some((each) => each.uid === uid),
     (await who.post("/v1/custom_app/list", {}, headers)).list.some((each) => each.uid === uid),
@@ -305,6 +309,22 @@ test("settings reach the code in their own types, and new ones as in a new node"
   assert.deepEqual(await total(), [105, "none", null]);
   await ask(owner, "update", { id, parameters_default: '{"currency":"USD"}' });
   assert.deepEqual(await total(), [105, "none", "USD"]);
+});
+
+test("a variable in a default reaches the code as its value, and never that of another project's people", async () => {
+  const code = "function main_handler(p) { console.log(p.key, p.list); return [p.key, p.list] }";
+  const parameters_default = '{"key":"<{{var.env.door}}>","list":["{{var.env.door}}"]}';
+  const { uid } = await ask(owner, "create", { name: "Door", code, parameters_default, is_public: 1 });
+  for (const who of [owner, guest])
+    await who.post("/v1/env_variable/create", { key: "door", type: "string", value: "sesame-open" });
+  const output = async (who, settings) => (await tryNode(who, uid, settings)).output;
+  assert.deepEqual(await output(owner, {}), ["<sesame-open>", ["sesame-open"]]);
+  assert.deepEqual(await output(owner, { key: "own" }), ["own", ["sesame-open"]]);
+  assert.deepEqual(await output(guest, {}), ["<{{var.env.door}}>", ["{{var.env.door}}"]]);
+  const logs = (server.processes ?? [server]).map(({ folder }) => readFileSync(join(folder, "logs/prod.log"), "utf8"));
+  const log = logs.join("");
+  assert.match(log, /\[custom_app\] \*\*\*/);
+  assert.doesNotMatch(log, /sesame-open/);
 });
 
 test("a trial reads the project's variables, and shows its log after a failure, too", async () => {

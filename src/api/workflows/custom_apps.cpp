@@ -352,6 +352,11 @@ void CustomAppApi::RegisterChanges(Routes& routes) {
         return Ok();
     });
 
+    routes.Post("/custom_app/used", Right::Read, [this](const Caller& caller, const AppId& request) {
+        RequireId(caller, request.id);
+        return Ok(json::Object{{"used", apps_.IsUsed(Found(caller, apps_.GetCustomAppById(request.id)))}});
+    });
+
     routes.Post("/custom_app/toggle", Right::Write, [this](const Caller& caller, const AppSwitch& request) {
         RequireId(caller, request.id);
         if (request.status != 0 && request.status != 1)
@@ -423,8 +428,11 @@ void CustomAppApi::RegisterTrials(Routes& routes) {
                 throw caller.Refusal(kInvalidParams,
                                      lang == "javascript" ? "custom_app_node_not_found" : "custom_app_python_not_found",
                                      lang + " interpreter not found in PATH");
+            json::Object given = request.parameters;
+            const json::Object lacking = workflows::LackingSettings(request.parametersSchema, "", given);
+            given.insert(lacking.begin(), lacking.end());
             const json::Object parameters = workflows::CodeSettings(
-                request.parametersSchema, "", engine::WithVariables(request.parameters, caller.project, variables_));
+                request.parametersSchema, engine::WithVariables(std::move(given), caller.project, variables_));
             trials_.Run(caller, reply,
                         [&runner = scripts_, with_log = request.withLog,
                          code = scripts::CustomCode{.lang = lang,

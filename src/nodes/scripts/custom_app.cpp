@@ -26,7 +26,7 @@ public:
         if (app->code.empty()) base::ThrowInvalid("custom app code is empty: " + app->name);
         code_ = {.lang = std::move(app->lang),
                  .code = std::move(app->code),
-                 .parameters = workflows::CodeSettings(app->parametersSchema, app->parametersDefault, setup.parameters),
+                 .parameters = workflows::CodeSettings(app->parametersSchema, WithLacking(*app, setup)),
                  .project = project,
                  .author = std::move(app->project),
                  .name = "customapp#" + Execution().Uid()};
@@ -36,17 +36,35 @@ public:
     engine::Outcome Run() override {
         scripts::CustomResult result = runner_.RunCustom(code_, StopToken());
         for (const auto& [level, message] : result.logs) {
-            const std::string line = fmt::format("[custom_app] {}", engine::ForLog(Node(), message));
+            const std::string line = fmt::format("[custom_app] {}", ForLog(message));
             if (level == "error") Error(line);
             else if (level == "warn") Warn(line);
             else Info(line);
         }
         if (result.error.empty()) return Done(std::move(result.output));
-        Error(fmt::format("custom app error: {}", engine::ForLog(Node(), result.error)));
+        Error(fmt::format("custom app error: {}", ForLog(result.error)));
         return Fail(result.error, Blame(result));
     }
 
 private:
+    // Those who write the node can change its defaults at any time, so in another project these read no variables.
+    json::Object WithLacking(const workflows::CustomApp& app, const engine::NodeSetup& setup) {
+        json::Object lacking =
+            workflows::LackingSettings(app.parametersSchema, app.parametersDefault, setup.parameters);
+        const std::string& project = Execution().Record().project;
+        if (app.project == project && engine::HasText(lacking, engine::ReadsEnvironment)) {
+            lacking = engine::WithVariables(std::move(lacking), project, setup.environment);
+            has_secret_ = true;
+        }
+        json::Object settings = setup.parameters;
+        settings.insert(lacking.begin(), lacking.end());
+        return settings;
+    }
+
+    std::string_view ForLog(std::string_view text) const {
+        return has_secret_ ? "***" : engine::ForLog(Node(), text);
+    }
+
     static base::Reason Blame(const scripts::CustomResult& result) {
         if (result.reason.code == "too_slow") return base::Reason(result.reason).At("timeout");
         if (!result.reason.empty()) return result.reason;
@@ -56,6 +74,7 @@ private:
 
     scripts::Runner& runner_;
     scripts::CustomCode code_;
+    bool has_secret_ = false;  // in what the node itself doesn't set
 };
 
 }  // namespace

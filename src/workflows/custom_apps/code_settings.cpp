@@ -41,18 +41,27 @@ json::Value As(std::string_view type, const json::Value& value) {
     return read && Has(*read, type) ? *read : value;
 }
 
-}  // namespace
-
-json::Object CodeSettings(std::string_view schema, std::string_view defaults, json::Object settings) {
-    for (const auto& [key, value] : ObjectIn(defaults)) settings.emplace(key, value);
+json::Object PropertiesIn(std::string_view schema) {
     const json::Object form = ObjectIn(schema);
     const json::Value* const properties = form.if_contains("properties");
-    if (!properties || !properties->is_object()) return settings;
-    for (const auto& [key, property] : properties->get_object()) {
+    return properties && properties->is_object() ? properties->get_object() : json::Object();
+}
+
+}  // namespace
+
+json::Object LackingSettings(std::string_view schema, std::string_view defaults, const json::Object& settings) {
+    json::Object lacking = ObjectIn(defaults);
+    for (const auto& [key, property] : PropertiesIn(schema))
+        if (const json::Object* const said = property.if_object())
+            if (const json::Value* const initial = said->if_contains("default")) lacking.emplace(key, *initial);
+    for (const auto& given : settings) lacking.erase(given.key());
+    return lacking;
+}
+
+json::Object CodeSettings(std::string_view schema, json::Object settings) {
+    for (const auto& [key, property] : PropertiesIn(schema)) {
         const json::Object* const said = property.if_object();
-        if (!said) continue;
-        if (const json::Value* const initial = said->if_contains("default")) settings.emplace(key, *initial);
-        const json::Value* const type = said->if_contains("type");
+        const json::Value* const type = said ? said->if_contains("type") : nullptr;
         const auto setting = settings.find(key);
         if (type && type->is_string() && setting != settings.end())
             setting->value() = As(type->get_string(), setting->value());

@@ -6,9 +6,11 @@
 
 namespace workflows {
 
-// The settings of a custom node as its code gets them. `schema` and `defaults` are those of its kind, as JSON. The
-// value of an expression arrives as a text, and gets the type that the schema says, if it has that form. What the node
-// lacks, since its kind had no such setting then, is as in a new node.
-json::Object CodeSettings(std::string_view schema, std::string_view defaults, json::Object settings);
+// What a new custom node has in those settings that these lack, since its kind had none of them then. `schema` and
+// `defaults` are those of the kind, as JSON.
+json::Object LackingSettings(std::string_view schema, std::string_view defaults, const json::Object& settings);
+// The settings of a custom node as its code gets them: the value of an expression arrives as a text, and gets the type
+// that the schema says, if it has that form.
+json::Object CodeSettings(std::string_view schema, json::Object settings);
 
 }  // namespace workflows

@@ -30,7 +30,7 @@ TEST(CodeSettingsTest, HaveTheTypesThatTheFormSays) {
     };
     for (const auto& [type, given, expected] : cases) {
         const json::Object schema{{"properties", json::Object{{"a", json::Object{{"type", type}}}}}};
-        const json::Object settings = CodeSettings(json::Text(schema), "", {{"a", json::Parse(given)}});
+        const json::Object settings = CodeSettings(json::Text(schema), {{"a", json::Parse(given)}});
         EXPECT_EQ(json::Text(settings.at("a")), expected) << type << " " << given;
     }
 }
@@ -38,9 +38,10 @@ TEST(CodeSettingsTest, HaveTheTypesThatTheFormSays) {
 TEST(CodeSettingsTest, BeginAsInANewNodeWhereTheNodeIsOlder) {
     const char* schema = R"({"properties": {"currency": {"type": "string", "default": "EUR"}, "rate": {"default": 2},
                             "odd": null, "none": {"type": "string"}}})";
-    EXPECT_EQ(CodeSettings(schema, R"({"currency": "USD", "timeout": "30"})", {{"price", 1}}),
-              (json::Object{{"price", 1}, {"currency", "USD"}, {"timeout", "30"}, {"rate", 2}}));
-    EXPECT_EQ(CodeSettings("no JSON", "[]", {{"price", "1"}}), (json::Object{{"price", "1"}}));
+    EXPECT_EQ(LackingSettings(schema, R"({"currency": "USD", "price": 5, "timeout": "30"})", {{"price", 1}}),
+              (json::Object{{"currency", "USD"}, {"timeout", "30"}, {"rate", 2}}));
+    EXPECT_EQ(LackingSettings("no JSON", "[]", {{"price", "1"}}), json::Object());
+    EXPECT_EQ(CodeSettings("no JSON", {{"price", "1"}}), (json::Object{{"price", "1"}}));
 }
 
 }  // namespace

@@ -30,13 +30,15 @@ void Share(storage::Connection& connection, const CustomApp& app) {
     connection.Delete<DeletedCustomApp>("where uid=? and project=?", app.uid, app.project);
 }
 
+// Finds the workflows with a node of this kind, by their documents.
+std::string NamedIn(const CustomApp& app) { return storage::Containing("\"" + app.uid + "\""); }
+
 // Whoever could name it may go on naming it, also when somebody shares another one with its uid later.
 void Retire(storage::Connection& connection, const CustomApp& app) {
     const bool was_private = app.isPublic != 1;
-    if (was_private) {
-        const std::string named = storage::Containing("\"" + app.uid + "\"");
-        if (connection.Count<Workflow>("where project=? and apps like ? escape '!'", app.project, named) == 0) return;
-    }
+    if (was_private &&
+        connection.Count<Workflow>("where project=? and apps like ? escape '!'", app.project, NamedIn(app)) == 0)
+        return;
     // It may have been shared before.
     if (connection.Count<DeletedCustomApp>("where uid=? and project=? and was_private=0", app.uid, app.project) > 0)
         return;
@@ -91,6 +93,15 @@ void CustomApps::PassOn(storage::Connection& connection) {
             kInherited +
                 "`user`=?, project=? where is_public=1 and project<>'' and project not in (select uuid from project)",
             heir->name, heir->project);
+}
+
+bool CustomApps::IsUsed(const CustomApp& app) {
+    return databases_.Main().Read([&](storage::Connection& connection) {
+        return connection
+            .Value<std::int64_t>("select 1 from workflow where (project=? or ?=1) and apps like ? escape '!' limit 1",
+                                 app.project, app.isPublic, NamedIn(app))
+            .has_value();
+    });
 }
 
 std::optional<CustomApp> CustomApps::GetCustomAppById(std::int64_t id) {

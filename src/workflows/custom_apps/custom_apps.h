@@ -23,6 +23,8 @@ public:
     void UpdateCustomApp(const CustomApp& app);
     void SetStatus(std::int64_t id, int status);
     void DeleteCustomApp(std::int64_t id);
+    // Whether there are workflows with it, in any project that can have them.
+    bool IsUsed(const CustomApp& app);
     // Those whose author has left become their project's owner's; public ones of deleted projects become the built-in
     // administrator's. Nobody else could change them.
     void PassOn(storage::Connection& connection) override;
