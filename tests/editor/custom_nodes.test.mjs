@@ -3,6 +3,7 @@ import assert from "node:assert/strict";
 import { beforeEach, test } from "node:test";
 import { choose, expectGone, expectVisible, rowAction, withEditor } from "./browser.mjs";
 import { colleague } from "../api/people.mjs";
+import { tryNode } from "../api/trials.mjs";
 import { builder, byHand, chain } from "./busy_project.mjs";
 import { card } from "./drawing.mjs";
 import { insertValue, setting } from "./panels.mjs";
@@ -28,6 +29,11 @@ beforeEach(async () => {
 });
 
 const field = (name) => page.getByLabel(name, { exact: true });
+// Opens one of the settings, and gives the field with its initial value. That for trials comes last.
+async function openInitial(key) {
+  await page.getByRole("button", { name: new RegExp(`\\b${key}\\b`) }).click();
+  return setting(page, key).first();
+}
 const button = (name) => page.getByRole("button", { name, exact: true });
 
 test("somebody writes a node, tries it, and finds it in the palette", async () => {
@@ -75,12 +81,13 @@ test("nobody has to type a key to try a node, and sharing it shows what everybod
   const code = "function main_handler(p) {\n  console.log('got', p);\n  return p.key.gone.away;\n}";
   const { id } = await post("custom_app/create", { name: "Fetch", code, parameters_schema });
   await page.goto(`/#/custom_app_list/edit?id=${id}`);
-  const key = setting(page, "key");
-  await insertValue(page, key, /^api_key/);
+  await insertValue(page, setting(page, "key"), /^api_key/);
   await button("Try it").click();
   await expectVisible(page.getByRole("status").getByText(/got \{"key":"sesame"/));
   await expectVisible(page.getByText(/\(line 3\)/).first());
 
+  const key = await openInitial("key");
+  await insertValue(page, key, /^api_key/);
   await page.getByRole("switch", { name: "For all projects" }).press("Space");
   await button("Save").click();
   const isPublic = async () => (await post("custom_app/detail", { id })).is_public;
@@ -94,6 +101,32 @@ test("nobody has to type a key to try a node, and sharing it shows what everybod
   await question.getByRole("button", { name: "Cancel" }).click();
   await expectGone(question);
   assert.match((await post("custom_app/detail", { id })).parameters_default, /var\.env\.api_key/);
+});
+
+test("what somebody tries out stays in the window, and workflows get only the initial value", async () => {
+  const code = "function main_handler(p) { return `to ${p.address}` }";
+  const { id, uid } = await post("custom_app/create", { name: "Notify", code });
+  const live = async () => (await tryNode(owner, uid, {})).output;
+  await page.goto(`/#/custom_app_list/edit?id=${id}`);
+  await page.getByRole("button", { name: "Add a setting" }).click();
+  await field("Label").fill("Address");
+  const trial = setting(page, "address").last().getByRole("textbox");
+  await trial.fill("me@example.com");
+  await button("Try it").click();
+  await expectVisible(page.getByRole("status").getByText("to me@example.com"));
+  const save = async () => {
+    await button("Save").click();
+    await expectVisible(page.getByText("Saved. You’ll find it in the palette"));
+  };
+  await save();
+  assert.equal(await live(), "to ");
+
+  await setting(page, "address").first().getByRole("textbox").fill("team@example.com");
+  await save();
+  assert.equal(await live(), "to team@example.com");
+  await page.reload();
+  await expectVisible(page.getByRole("button", { name: "Address address team@example.com Text" }));
+  assert.equal(await trial.innerText(), "me@example.com");
 });
 
 test("an imported node replaces the one that the project has, if people want that", async () => {
@@ -132,18 +165,33 @@ test("what two people change of a node at once both stays", async () => {
   const { id } = await post("custom_app/create", { name: "Shared", code: "let first" });
   await page.goto(`/#/custom_app_list/edit?id=${id}`);
   await field("Name").first().fill("Renamed");
-  await post("custom_app/update", { id, code: "let second" });
+  await post("custom_app/update", { id, code: "let second", description: "Theirs" });
   await button("Save").click();
   await expectVisible(page.getByText("let second"));
-  const stored = await post("custom_app/detail", { id });
-  assert.deepEqual([stored.name, stored.code], ["Renamed", "let second"]);
+  const stored = () => post("custom_app/detail", { id });
+  const { name, code } = await stored();
+  assert.deepEqual([name, code], ["Renamed", "let second"]);
+
+  // Nobody is asked about what the page has shown since.
+  await field("What it does").fill("Mine");
+  await post("custom_app/update", { id, code: "let third" });
+  await button("Save").click();
+  await expectVisible(page.getByText("let third"));
+  assert.equal((await stored()).description, "Mine");
 });
 
 test("the editor says which node has no kind any more", async () => {
   const { uid } = await post("custom_app/create", { name: "Greeting", code: "let a" });
   const { id } = await save("Letters", chain(byHand, [uid]));
   await page.goto("/#/custom_app_list");
-  await page.locator(".el-switch").click();
+  const question = page.getByRole("dialog", { name: "Switch Greeting off?" });
+  for (const answer of ["Cancel", "Switch off"]) {
+    await page.locator(".el-switch").click();
+    await expectVisible(question.getByText("Workflows that use it will fail at this node."));
+    await page.getByRole("switch", { checked: true }).waitFor({ state: "attached" });
+    await question.getByRole("button", { name: answer }).click();
+    await expectGone(question);
+  }
   await page.getByRole("switch", { checked: false }).waitFor({ state: "attached" });
   await page.goto(`/#/workflow/${id}`);
   await card(page, "Step 2").click();

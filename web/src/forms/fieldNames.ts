@@ -32,9 +32,11 @@ const readable: Record<string, string> = {
   "yuanbao.site": "web_search.site",
   "yuanbao.freshness": "web_search.freshness",
   telegram_chat_id: "alerts.chat",
+  parameters_default: "custom_nodes.initial",
   command: "external_servers.command",
 };
 const others: Record<string, string> = {
+  parameters_schema: "custom_nodes.settings",
   jsonStr: "form_menu",
   scheduleType: "scheduled_tasks.when",
   runAt: "scheduled_tasks.when",

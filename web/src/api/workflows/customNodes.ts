@@ -78,6 +78,8 @@ export const customNodeThings = {
   marks: ["name", "lang", "code"] satisfies (keyof CustomNode)[],
 };
 export const deleteCustomNode = (id: number) => change("delete", { id });
+// Whether there are workflows with it, perhaps in other projects.
+export const isCustomNodeUsed = async (id: number) => (await ask<{ used: boolean }>("used", { id })).used;
 export const switchCustomNode = (id: number, on: boolean) => change("toggle", { id, status: Number(on) });
 
 // What the project can choose, and these kinds, if they still work.
