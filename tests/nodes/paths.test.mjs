@@ -2,6 +2,7 @@
 import assert from "node:assert/strict";
 import {
   chmodSync,
+  existsSync,
   mkdirSync,
   mkdtempSync,
   readFileSync,
@@ -116,6 +117,13 @@ test("nodes find a file from a Mac, whose accents are characters of their own, b
   writeFileSync(join(space, "mac", "Übersicht.csv".normalize("NFD")), "a,b");
   for (const reader of ["mail", "dropbox", "telegram"])
     assert.equal(await readers[reader]("mac/Übersicht.csv"), "a,b", reader);
+});
+
+test("a path that is too long for any file leaves no folders behind", async () => {
+  const filename = `${"é/".repeat(1500)}a.txt`;
+  const { error } = await tryNode(owner, "write-file", { ...text, filename, operation: "overwrite" });
+  assert.match(error, /invalid filepath$/);
+  assert.equal(existsSync(join(space, "é")), false);
 });
 
 test("nodes write to a file again under what an earlier one gave, and scripts find charts", async () => {

@@ -1,6 +1,7 @@
 #include "workspace/files/project_files.h"
 
 #include <algorithm>
+#include <climits>
 
 #include "base/crypto/crypto.h"
 #include "base/error.h"
@@ -31,6 +32,7 @@ constexpr std::string_view kCodeEndings[] = {".cjs", ".go", ".js",  ".lua", ".mj
 
 // Null for a good path.
 const char* FaultIn(std::string_view path) {
+    if (path.size() > PATH_MAX) return "the path is too long";
     if (path.find('\\') != path.npos || path.find("..") != path.npos)
         return "absolute, traversal, or platform-specific path is not allowed";
     if (std::ranges::any_of(path, [](unsigned char c) { return c < ' ' || c == 0x7F; }))
