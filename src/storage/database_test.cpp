@@ -146,6 +146,15 @@ TEST_P(DatabaseTest, FindsTextThatPeopleTypeAsItStands) {
     EXPECT_EQ(search("ÜB"), std::vector<std::string>{"übrig"});
     EXPECT_EQ(search("U\u0308B"), std::vector<std::string>{"übrig"});  // from a Mac's file name
     EXPECT_EQ(search("").size(), 8u);
+
+    const auto place = [&](const char* typed) {
+        return database_->Read([&](Connection& connection) {
+            return connection.Value<std::int64_t>("select instr(name, ?) from note where name='übrig'", typed);
+        });
+    };
+    EXPECT_EQ(place("rig"), 3);
+    EXPECT_EQ(place(""), 1);
+    EXPECT_EQ(place("x"), 0);
 }
 
 TEST_P(DatabaseTest, CountsMatchingRowsAndKeepsTheTimes) {

@@ -6,6 +6,7 @@
 #include <limits>
 
 #include "base/text/booleans.h"
+#include "base/text/search.h"
 #include "base/text/values.h"
 #include "base/time.h"
 #include "engine/date_time.h"
@@ -64,8 +65,8 @@ bool Matches(std::string_view text, std::string_view pattern) {
 std::optional<bool> CompareTexts(std::string_view text1, std::string_view operation, std::string_view text2) {
     if (operation == "equal") return text1 == text2;
     if (operation == "not_equal") return text1 != text2;
-    if (operation == "contain") return text1.find(text2) != std::string_view::npos;
-    if (operation == "not_contain") return text1.find(text2) == std::string_view::npos;
+    if (operation == "contain") return base::Contains(text1, text2);
+    if (operation == "not_contain") return !base::Contains(text1, text2);
     if (operation == "start_with") return text1.starts_with(text2);
     if (operation == "not_start_with") return !text1.starts_with(text2);
     if (operation == "end_with") return text1.ends_with(text2);

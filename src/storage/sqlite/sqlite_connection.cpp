@@ -7,6 +7,7 @@
 
 #include "base/log/log.h"
 #include "base/text/characters.h"
+#include "base/text/search.h"
 #include "storage/database.h"
 #include "storage/sqlite/sqlite_log_file.h"
 
@@ -50,6 +51,20 @@ void Lower(sqlite3_context* context, int /*count*/, sqlite3_value** values) {
     const std::string lower =
         base::LowerUnicode(base::Composed({text, static_cast<std::size_t>(sqlite3_value_bytes(values[0]))}));
     sqlite3_result_text(context, lower.data(), static_cast<int>(lower.size()), SQLITE_TRANSIENT);
+}
+
+// In place of SQLite's own, which compares a long text at every place of another one.
+void Instr(sqlite3_context* context, int /*count*/, sqlite3_value** values) {
+    const auto text_of = [](sqlite3_value* value) {
+        const auto* text = reinterpret_cast<const char*>(sqlite3_value_text(value));
+        return std::string_view(text, static_cast<std::size_t>(sqlite3_value_bytes(value)));
+    };
+    if (sqlite3_value_type(values[0]) == SQLITE_NULL || sqlite3_value_type(values[1]) == SQLITE_NULL) return;
+    const std::string_view text = text_of(values[0]);
+    const std::size_t place = base::Find(text, text_of(values[1]));
+    std::int64_t characters = 0;
+    if (place != text.npos) base::ForEachCharacter(text.substr(0, place), [&](std::string_view) { ++characters; });
+    sqlite3_result_int64(context, place == text.npos ? 0 : characters + 1);
 }
 
 }  // namespace
@@ -153,6 +168,7 @@ SqliteConnection::SqliteConnection(const std::string& file, Use use, const std::
         sqlite3_busy_timeout(handle_, kBusyMilliseconds);
         constexpr int kFlags = SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS;
         Check(sqlite3_create_function_v2(handle_, "lower", 1, kFlags, nullptr, Lower, nullptr, nullptr, nullptr));
+        Check(sqlite3_create_function_v2(handle_, "instr", 2, kFlags, nullptr, Instr, nullptr, nullptr, nullptr));
         if (use == Use::Write) {
             Define("pragma journal_mode=wal");
             // A commit is only written. The SqliteFlusher flushes it.

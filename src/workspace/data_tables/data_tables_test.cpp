@@ -543,6 +543,27 @@ TEST_P(DataTablesTest, AnImportGuessesTypesWithoutLosingAnything) {
     EXPECT_EQ(Page(uid).total, 1);
     Import(uid, "known\n", true);
     EXPECT_EQ(Page(uid).total, 1) << "a file without rows clears nothing";
+
+    const std::string heading(4096, 'h');
+    Import(uid, "known," + heading + "\nd,1\n");
+    EXPECT_EQ(Page(uid).total, 2);
+    EXPECT_EQ(FailureOf([&] { Import(uid, "known," + heading + "h\ne,1\n"); }),
+              "the heading of column 2 is too long: at most 4096 bytes");
+}
+
+TEST_P(DataTablesTest, ALongTextIsSoonLookedFor) {
+    const auto uid = Create({"text:string"});
+    const std::string text(100'000, 'a');
+    const std::string most(IsShared() ? 9'998 : 45'000, 'A');
+    Add(uid, json::Text(json::Object{{"text", text}}));
+    Add(uid, json::Text(json::Object{{"text", text + "b%"}}));
+    const auto begin = std::chrono::steady_clock::now();
+    const json::Array filters = {json::Object{{"column", "text"}, {"operator", "contains"}, {"value", most + "b%"}}};
+    EXPECT_EQ(Page(uid, json::Text(filters)).rows.at(0).at("id"), 2);
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(2));
+    const json::Array longer = {json::Object{{"column", "text"}, {"operator", "contains"}, {"value", most + "aaa"}}};
+    EXPECT_EQ(FailureOf([&] { Page(uid, json::Text(longer)); }),
+              IsShared() ? "\"contains\" takes at most 10000 bytes on MySQL" : "");
 }
 
 // Each case is a column of a new table, for somebody who writes "1.234,5" and "31/12/2026".

@@ -37,6 +37,8 @@ public:
             cell);
     }
     std::string HoldsNumber(std::string_view cell) const override { return fmt::format("{} is not null", cell); }
+    // MySQL compares the text at every place of a cell.
+    std::size_t MaxSearched() const override { return 10'000; }
 
     // MySQL says "Duplicate entry ... for key '<table>.<column>_unique'", MariaDB leaves out the table.
     std::string TakenColumn(const storage::DuplicateKey& error) const override {

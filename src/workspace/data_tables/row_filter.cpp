@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "base/reason.h"
+#include "base/text/characters.h"
 #include "base/text/values.h"
 #include "engine/number.h"
 #include "workspace/data_tables/cells.h"
@@ -77,9 +78,15 @@ std::string Condition(const Operand& operand, const RowFilter& filter, const Row
     if (word == "is_empty") return fmt::format("({0}='' or {0} is null)", column);
     if (word == "is_not_empty") return column + "!=''";
     if (word == "contains") {
-        selection.values.emplace_back(
-            selection.made.emplace_back(storage::Containing(base::WithoutLineBreak(filter.value))));
-        return fmt::format("lower({}) like lower(?) escape '!'", column);
+        // For a long text, "like" takes far longer.
+        const std::string& text = selection.made.emplace_back(base::Composed(base::WithoutLineBreak(filter.value)));
+        if (text.size() > table.MaxSearched()) {
+            const std::string max = std::to_string(table.MaxSearched());
+            base::ThrowInvalid(fmt::format("\"contains\" takes at most {} bytes on MySQL", max),
+                               base::OnPages("error.too_many_bytes").With("field", "keyword").With("max", max));
+        }
+        selection.values.emplace_back(text);
+        return fmt::format("instr(lower({}),lower(?))>0", column);
     }
     if (operand.column.type == "string" && !base::Trim(filter.value).empty()) {
         // What a script has printed equals what it looks like, in the condition and in the cell.

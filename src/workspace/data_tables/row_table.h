@@ -27,6 +27,8 @@ public:
     virtual std::string UtcOf(std::string_view cell) const = 0;
     // Whether the cell of a column of numbers holds one.
     virtual std::string HoldsNumber(std::string_view cell) const = 0;
+    // How many bytes a text may have that is looked for in cells.
+    virtual std::size_t MaxSearched() const = 0;
     // The name of the column in which another row has the value already.
     virtual std::string TakenColumn(const storage::DuplicateKey& error) const = 0;
 

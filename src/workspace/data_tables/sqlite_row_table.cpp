@@ -32,6 +32,7 @@ public:
     std::string UtcOf(std::string_view cell) const override { return fmt::format("datetime({})", cell); }
     // There may be texts from other programs among them, and every text is greater than every number.
     std::string HoldsNumber(std::string_view cell) const override { return fmt::format("typeof({})<>'text'", cell); }
+    std::size_t MaxSearched() const override { return std::string_view::npos; }
 
     // SQLite says "UNIQUE constraint failed: dt_<uid>.<column>".
     std::string TakenColumn(const storage::DuplicateKey& error) const override {
