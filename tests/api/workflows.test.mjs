@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { readdirSync, readFileSync } from "node:fs";
+import { createServer } from "node:http";
 import { after, before, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
 import { startServer } from "../support/server.mjs";
@@ -366,7 +367,7 @@ test("the examples can be imported and do what they show", async () => {
     Delay: "two seconds later",
     "Error Handler": "invoice",
     "Event gateway": "reminded",
-    "For Each Item": "Packed: 3",
+    "For Each Item": "Items taken: 3",
     "IF-ELSE": "large",
     "MCP Server": "The shop in Berlin is open from 9 a.m. to 6 p.m.",
     "Parallel And Aggregation": "offer",
@@ -393,31 +394,45 @@ test("the examples can be imported and do what they show", async () => {
   );
 });
 
-test("the loop of the example begins anew with each new list, also when it is drawn for a list in a list", async () => {
+test("the loop of the example takes each item once, also drawn for lists in a list that are left early", async () => {
+  const booked = [];
+  const shop = createServer((call, answer) => {
+    booked.push(call.url);
+    answer.end();
+  });
+  await new Promise((done) => shop.listen(0, "127.0.0.1", done));
   const file = new URL("../../web/public/examples/For Each Item.json", import.meta.url);
   const example = JSON.parse(readFileSync(file, "utf8"));
-  const orders = [["tea", "milk"], ["tea", "milk"], [], ["rice"]].map((lines) => ({
-    lines: lines.map((name) => ({ name })),
-  }));
   const [api, next, more, work, answer] = example.apps;
-  api.parameters.debug_data = JSON.stringify({ Body: { items: orders } });
-  // The same nodes again for the lines of the current order, in place of the work on it.
-  const text = JSON.stringify([next, more, work])
-    .replaceAll("api.output.0.Body.items", "orders.output.-1.item.lines")
-    .replaceAll('"answer"', '"orders"');
-  const outer = JSON.stringify([next, more]).replaceAll('"next"', '"orders"').replaceAll("{{next.", "{{orders.");
-  const [orderNext, orderMore] = JSON.parse(outer.replaceAll('"more"', '"moreOrders"').replaceAll('"work"', '"next"'));
-  const apps = [{ ...api, connections: ["orders"] }, orderNext, orderMore, ...JSON.parse(text), answer];
+  const orders = [["tea", "milk", "rice"], ["bread", "milk", "jam"], ["tea", "tea"], [], ["tea", "tea"], ["milk"]];
+  api.parameters.debug_data = JSON.stringify({ Body: { items: orders.map((lines) => ({ lines })) } });
+  // The same nodes again for the lines of the current order, in place of the work on it. Milk is sold out, and the order is
+  // left there.
+  const text = JSON.stringify([next, more])
+    .replaceAll("{{next.", "{{line.")
+    .replace("api.output.-1.Body.items", "next.output.-1.item.lines")
+    .replace("api.output.#", "next.output.#");
+  const [line, moreLines] = JSON.parse(text);
+  const decide = (node, instId, ifSo, otherwise, parameters) => ({
+    ...node,
+    instId,
+    connections: [ifSo, otherwise],
+    parameters: { ...node.parameters, ...parameters, true: ifSo, false: otherwise },
+  });
+  const isMilk = [{ type: "String", value1: "{{line.output.-1.item}}", operation: "equal", value2: "milk" }];
+  const url = `http://127.0.0.1:${shop.address().port}/{{line.output.-1.item}}`;
+  const apps = [
+    api,
+    next,
+    decide(more, "more", "line", "answer"),
+    { ...line, instId: "line", connections: ["moreLines"] },
+    decide(moreLines, "moreLines", "soldOut", "next"),
+    decide(moreLines, "soldOut", "next", "book", { condition_list: isMilk }),
+    { ...work, instId: "book", connections: ["line"], template: "api-request", parameters: { method: "GET", url } },
+    answer,
+  ];
   const { output } = await ended((await post("test", { ...example, apps })).uid);
-  assert.equal(output, "Packed: 5");
-});
-
-test("the loop of the example doesn't count items at which the work has failed", async () => {
-  const file = new URL("../../web/public/examples/For Each Item.json", import.meta.url);
-  const example = JSON.parse(readFileSync(file, "utf8"));
-  const work = example.apps.find(({ instId }) => instId === "work");
-  work.errorHandler.operation = "ignore";
-  work.parameters.code = `function main_handler() { if ("{{next.output.-1.item.name}}" !== "milk") throw new Error('No "tea"'); }`;
-  const { output } = await ended((await post("test", example)).uid);
-  assert.equal(output, "Packed: 1");
+  shop.close();
+  assert.equal(output, "Items taken: 6");
+  assert.deepEqual(booked, ["/tea", "/bread", "/tea", "/tea", "/tea", "/tea"]);
 });
