@@ -6,7 +6,8 @@ namespace {
 
 class Interval final : public engine::BaseApp, engine::Waits {
 public:
-    explicit Interval(const engine::NodeSetup& setup) : BaseApp(setup), seconds_(WaitingTime(Settings(), "interval")) {
+    explicit Interval(const engine::NodeSetup& setup)
+        : BaseApp(setup), time_(WaitingTime<std::chrono::milliseconds>(Settings(), "interval")) {
         if (Settings().Count() != 1)
             throw base::Error(base::codes::kInvalidParams, "invalid parameters, interval is required");
         if (Settings().Trimmed("interval").empty())
@@ -15,13 +16,13 @@ public:
 
     engine::Outcome Run() override {
         const bool has_waited = Instance().until.IsSet();
-        return has_waited ? Done() : Wait(nullptr, base::Now() + seconds_);
+        return has_waited ? Done() : Wait(nullptr, base::Now() + time_);
     }
 
     static constexpr std::nullptr_t Cancelled = nullptr;  // it keeps nothing
 
 private:
-    const std::chrono::seconds seconds_;
+    const std::chrono::milliseconds time_;
 };
 
 }  // namespace

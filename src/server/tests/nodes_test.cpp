@@ -1,3 +1,4 @@
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include "engine/joins.h"
@@ -11,6 +12,7 @@
 namespace server {
 namespace {
 
+using namespace std::chrono_literals;
 using runs::Status;
 
 const workflows::NodeTypes& Types() {
@@ -157,12 +159,13 @@ TEST_F(NodesTest, ToolsAreTestedWithTheirOwnCall) {
 }
 
 TEST_F(NodesTest, IntervalIsDueOnce) {
-    for (const auto& [seconds, expected] : {std::pair(5, 5), {0, 0}, {-3, 0}}) {
-        const auto run = Begin(Node("a", "interval", R"({"interval":)" + std::to_string(seconds) + "}"));
+    for (const auto& [seconds, expected] :
+         {std::pair("5", 5000ms), {"0.5", 500ms}, {"1.5", 1500ms}, {"0", 0ms}, {"-3", 0ms}}) {
+        const auto run = Begin(Node("a", "interval", fmt::format(R"({{"interval":{}}})", seconds)));
         const base::Time before = base::Now();
         run->At(0).until = runs::DueTime::At(Step(*run).until);
-        EXPECT_GE(run->At(0).until.time, before + std::chrono::seconds(expected));
-        EXPECT_LE(run->At(0).until.time, base::Now() + std::chrono::seconds(expected));
+        EXPECT_GE(run->At(0).until.time, before + expected);
+        EXPECT_LE(run->At(0).until.time, base::Now() + expected);
         EXPECT_EQ(Tell(*run), "done null");
     }
 }
