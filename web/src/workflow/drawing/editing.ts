@@ -63,11 +63,17 @@ function placeBehind(node: Node, outlet: string): Point {
   return { x: x + column, y: y + dropOf(node, outlets.indexOf(outlet), outlets.length) };
 }
 
-// Removes nodes and notes. When a single node is removed, its neighbours are reconnected.
+// The node that always follows on this one, unless it fails. One of several ways has a meaning that goes with its node.
+function onlyFollower(node: Node): string | undefined {
+  const [outlet] = outletsOf(node);
+  const next = outlet === "" && !takesSeveral(node, outlet) ? followers(node, outlet) : [];
+  return next.length === 1 && next[0] !== node.instId ? next[0] : undefined;
+}
+
+// Removes nodes and notes. When a single node is removed, its neighbours are reconnected if it led to one in any case.
 export function remove(workflow: Workflow, ids: Set<string>): Workflow {
   const gone = workflow.apps.filter((node) => ids.has(node.instId));
-  const next = gone.length === 1 ? connectionsOf(gone[0]) : [];
-  const heir = next.length === 1 && !ids.has(next[0].to) ? next[0].to : undefined;
+  const heir = gone.length === 1 ? onlyFollower(gone[0]) : undefined;
   let changed: Workflow = {
     ...workflow,
     apps: workflow.apps.filter((node) => !ids.has(node.instId)).map((node) => withoutAwaited(node, ids)),
