@@ -1,4 +1,4 @@
-// The editor's check knows which drawings can't do what they show.
+// The editor's check knows which drawings can't do what they show, and deleting a node makes none.
 import assert from "node:assert/strict";
 import { createRequire } from "node:module";
 import { after, before, test } from "node:test";
@@ -25,13 +25,20 @@ const kinds = {
   known: "de-duplicate",
   end: "end-for-loop",
   api: "sync-api",
+  mcp: "mcp-trigger",
+  form: "form-trigger",
   customer: "weixin-kefu-trigger",
   agent: "quenrift-agent",
+  card: "agent-app",
   reply: "send-weixin-kefu-message",
   telegram: "telegram-bot-trigger",
   clock: "crontab",
   feed: "rss-trigger",
   message: "send-telegram-bot-msg",
+  approve: "approval",
+  form: "form-trigger",
+  pause: "interval",
+  raise: "throw-exception",
   aibot: "send-wecom-aibot-msg",
   output: "workflow-output",
 };
@@ -57,7 +64,7 @@ function draw(text, settings = {}) {
   return { apps: [...nodes.values()] };
 }
 
-test("a join that waits for ways of which a run takes only one is found", async () => {
+test("a join that waits for selected nodes of which a run takes only one is found", async () => {
   const { closedJoins } = await vite.ssrLoadModule("/src/workflow/checks/joins.ts");
   const cases = [
     ["begin > check, check ? a : b, a > join, b > join", { join: "check" }],
@@ -65,11 +72,11 @@ test("a join that waits for ways of which a run takes only one is found", async 
     ["begin > a, a > b, a ! c, b > join, c > join", { join: "a" }],
     ["begin > race, race > a b, a > join, b > join", { join: "race" }],
     ["begin > check, check ? a : check2, check2 ? b : -, a > join, b > join", { join: "check" }],
-    // Its other branches have to be waited for.
-    ["begin > fork, fork > a check, check ? b : c, a > join, b > join, c > join", { join: "check, mixed" }],
+    ["begin > fork, fork > a check, check ? b : c, a > join, b > join, c > join", { join: "check" }],
     ["begin > fork, fork > a check, check ? b : c, b > join1, c > join1, a > join, join1 > join", { join1: "check" }],
 
-    ["begin > check, check ? a : b, a > join, b > join", {}, { join: { relation: "any" } }],
+    ["begin > check, check ? a : b, a > join, b > join", {}, { relation: "all" }],
+    ["begin > check, check ? a : b, a > join, b > join", {}, { relation: "any" }],
     ["begin > fork, fork > a b, a > join, b > join", {}],
     // Both have to agree, or nothing more is to happen.
     ["begin > fork, fork > check1 check2, check1 ? join : -, check2 ? join : c", {}],
@@ -78,9 +85,52 @@ test("a join that waits for ways of which a run takes only one is found", async 
     ["begin > a, a > check, check ? b : a, b > fork, fork > c d, c > join, d > join", {}],
   ];
   for (const [drawing, expected, settings] of cases) {
-    const found = [...closedJoins(draw(drawing, settings))];
-    const told = found.map(([join, { decision, isMixed }]) => [join, decision.name + (isMixed ? ", mixed" : "")]);
-    assert.deepEqual(Object.fromEntries(told), expected, drawing);
+    const { apps } = draw(drawing);
+    const selected = { relation: "selected", prev_instid_list: apps.map(({ instId }) => instId) };
+    for (const join of apps.filter(({ template }) => template === kinds.join))
+      Object.assign(join.parameters, selected, settings);
+    const found = [...closedJoins({ apps })].map(([join, decision]) => [join, decision.name]);
+    assert.deepEqual(Object.fromEntries(found), expected, drawing);
+  }
+});
+
+test("a branch that ends on its way to a join is found, unless all have to agree", async () => {
+  const { endedBranches } = await vite.ssrLoadModule("/src/workflow/checks/joins.ts");
+  const cases = [
+    ["begin > fork, fork > a check, check ? join : -, a > join", { check: "join" }],
+    ["begin > fork, fork > a check, check ? b : c, c > d, a > join, b > join", { d: "join" }],
+    ["begin > fork, fork > a b, b > join, b ! c, a > join", { c: "join" }],
+    ["begin > fork, fork > a b, b > join, b ! -, a > join", { b: "join" }],
+    [
+      "begin > fork, fork > c fork2, fork2 > a check, check ? join2 : d, a > join2, join2 > join, c > join",
+      { d: "join2" },
+    ],
+    [
+      "begin > next, next > check1, check1 ? fork : end, fork > a check, check ? join : b, a > join, join > next",
+      { b: "join" },
+    ],
+
+    ["begin > fork, fork > check1 check2, check1 ? join : -, check2 ? join : c", {}],
+    [
+      "begin > fork, fork > a1 fork2, fork2 > check1 check2, check1 ? join2 : b, check2 ? join2 : c, join2 > join, a1 > join",
+      {},
+    ],
+    ["begin > fork, fork > a approve, approve ? join : b, a > join", {}],
+    ["begin > fork, fork > a check, check ? join : -, a > join", {}, { join: { relation: "any" } }],
+    // These are ends that somebody has drawn as such.
+    ["begin > fork, fork > a check, check ? join : raise, a > join", {}],
+    ["begin > fork, fork > a check, check ? join : output, a > join", {}],
+    ["begin > check1, check1 ? fork : no, fork > a check2, check2 ? join : no, a > join", {}],
+    [
+      "begin > next, next > check1, check1 ? fork : end, fork > a check, check ? join : next, a > join, join > next",
+      {},
+    ],
+    // What ends beside the branches closes nothing.
+    ["begin > fork, fork > a b c, a > join, b > join", {}],
+  ];
+  for (const [drawing, expected, settings] of cases) {
+    const found = [...endedBranches(draw(drawing, settings))].map(([id, join]) => [id, join.name]);
+    assert.deepEqual(Object.fromEntries(found), expected, drawing);
   }
 });
 
@@ -92,6 +142,7 @@ test("parallel branches that meet without a join are found where values of sever
     ["begin > fork, fork > a b, a > c, b > c, c > code", { c: "fork" }],
     ["begin > fork, fork > a check, check ? b : -, a > code, b > code", { code: "fork" }],
     ["begin > fork, fork > a fork2, fork2 > b c, b > join, c > join, join > code, a > code", { code: "fork" }],
+    ["begin > fork, fork > a b, a > join, b > join, join > code", { join: "fork" }, "any"],
 
     ["begin > fork, fork > a b, a > join, b > join, join > code", {}],
     ["begin > check, check ? a : b, a > code, b > code", {}],
@@ -101,8 +152,11 @@ test("parallel branches that meet without a join are found where values of sever
     ["begin > a, a > fork, fork > b c, b > code, c > code", {}],
     ["begin > a, a > b, b > fork, fork > c d, c > code, d > code", {}],
   ];
-  for (const [drawing, expected] of cases) {
-    const found = [...earlyMeetings(draw(drawing, both))].map(([id, fork]) => [id, fork.name]);
+  for (const [drawing, expected, relation = "all"] of cases) {
+    const found = [...earlyMeetings(draw(drawing, { ...both, join: { relation } }))].map(([id, fork]) => [
+      id,
+      fork.name,
+    ]);
     assert.deepEqual(Object.fromEntries(found), expected, drawing);
   }
 });
@@ -159,6 +213,47 @@ test("where a loop ends with one of its things is found if it has another way ou
   }
 });
 
+test("a way that ends a list behind further nodes is found, but no search that ends with the first match", async () => {
+  const { unaskedEnds } = await vite.ssrLoadModule("/src/workflow/checks/loopExits.ts");
+  const asks = (value1) => ({ condition_list: [{ type: "String", value1, operation: "equal", value2: "x" }] });
+  const settings = {
+    code: { language: "shell", code: "echo {{code.output.-1.number}}" },
+    check: asks("{{code.output.-1.found}}"),
+    check1: asks("{{code.output.-1.item.stock}}"),
+    check2: asks("{{ship.output.-1.code}}"),
+    check3: asks("{{code.output.#}}"),
+  };
+  const list = "begin > code, code > check, check ?";
+  const cases = [
+    [`${list} check1 : end, check1 ? ship : tell, ship > code`, ["tell"]],
+    [`${list} check1 : -, check1 ? ship : tell, tell > note, ship > code`, ["note"]],
+    [`${list} check1 : end, check1 ? tell : ship, ship > code`, ["tell"]],
+    [`${list} ship : end, ship > check2, check2 ? code : tell`, ["tell"]],
+    [`${list} ship : end, ship > code, ship ! tell`, ["tell"]],
+
+    [`${list} check1 : end, check1 ? show : code`, []],
+    [`${list} ship : end, ship > check2, check2 ? show : code`, []],
+    [`${list} ship : end, ship > check2, check2 ? show : note, note > code`, []],
+    // It asks a service a few times.
+    ["begin > code, code > check, check ? show : check3, check3 ? pause : tell, pause > code", []],
+    // Somebody has drawn these ends as such, or goes on.
+    [`${list} check1 : end, check1 ? ship : raise, ship > code`, []],
+    [`${list} check1 : note, check1 ? ship : tell, tell > note, ship > code`, []],
+    [`${list} ship : end, ship > code, ship ! tell, tell > code`, []],
+    // No list.
+    ["begin > next, next > check1, check1 ? show : check2, check2 ? ship : tell, ship > next", []],
+  ];
+  for (const [drawing, expected] of cases) {
+    const found = [...unaskedEnds(draw(drawing, settings))];
+    assert.deepEqual(
+      found.map(([id]) => id),
+      expected,
+      drawing,
+    );
+    assert.ok(found.every(([, { next, isDuplicate }]) => next.name === "code" && !isDuplicate));
+  }
+});
+
 test("work that the next thing of a list overtakes is found", async () => {
   const { overtakenWork } = await vite.ssrLoadModule("/src/workflow/checks/loopExits.ts");
   const reads = { code: { language: "shell", code: "echo {{next.output.-1.item}}" } };
@@ -175,7 +270,16 @@ test("work that the next thing of a list overtakes is found", async () => {
 test("a run names the join that it has reached but never started", async () => {
   const { joinsLeftWaiting } = await vite.ssrLoadModule("/src/workflow/checks/joins.ts");
   const cases = [
-    ["begin > fork, fork > a check, check ? b : -, a > join, b > join", ["begin", "fork", "a", "check"], ["join", "b"]],
+    [
+      "begin > fork, fork > a check, check ? b : -, a > join, b > join",
+      ["begin", "fork", "a", "check"],
+      ["join", "check"],
+    ],
+    [
+      "begin > fork, fork > a check1, check1 ? b : check2, check2 ? c : d, a > join, b > join, c > join",
+      ["begin", "fork", "a", "check1", "check2", "d"],
+      ["join", "check2"],
+    ],
     [
       "begin > fork, fork > a check, check ? join : b, a > join",
       ["begin", "fork", "a", "check", "b"],
@@ -192,6 +296,113 @@ test("a run names the join that it has reached but never started", async () => {
     const run = { apps: apps.map((node) => (ran.includes(node.name) ? { ...node, runtime } : node)) };
     const found = joinsLeftWaiting(run).map(({ join, missing }) => [join.name, missing.name]);
     assert.deepEqual(found, expected, drawing);
+  }
+});
+
+test("a branch that always wins its race is found, if it was meant to wait", async () => {
+  const { decidedRaces } = await vite.ssrLoadModule("/src/workflow/checks/races.ts");
+  const cases = [
+    ["begin > race, race > message pause, message > approve, pause > a", { message: "approve" }],
+    ["begin > race, race > a b, a > c, c > pause1, b > pause2", { a: "pause1", b: "pause2" }],
+
+    ["begin > race, race > approve pause, pause > message", {}],
+    ["begin > race, race > a b, a > c, b > c, c > pause", {}],
+    ["begin > race, race > agent pause, agent > approve", {}],
+    ["begin > fork, fork > message pause, message > approve", {}],
+  ];
+  for (const [drawing, expected] of cases) {
+    const found = [...decidedRaces(draw(drawing))].map(([id, { race, late }]) => [
+      id,
+      race.name === "race" && late.name,
+    ]);
+    assert.deepEqual(Object.fromEntries(found), expected, drawing);
+  }
+});
+
+test("what the start never gives is a problem, and what it may give is none", async () => {
+  const { scopeOf, sourceProblem } = await vite.ssrLoadModule("/src/workflow/checks/problems.ts");
+  const cases = [
+    ["begin", "0", true],
+    ["clock", "0", false],
+    ["clock", "0.Body.name", true],
+    ["telegram", "0.Body.name", true],
+    ["telegram", "0.message.photo", false],
+    ["feed", "-1.7.Title", false],
+    ["feed", "-1.Body", true],
+    ["customer", "0.voice.media_id", false],
+    ["api", "0.message", false],
+    ["form", "0.submitList.0.submitData.days", false],
+    ["form", "0.Body.days", true],
+  ];
+  for (const [kind, part, isProblem] of cases) {
+    const workflow = draw(`${kind} > output`, { output: { workflow_output: `{{${kind}.output.${part}}}` } });
+    const [output] = workflow.apps;
+    const problem = sourceProblem(output, { key: "workflow_output", kind: "data" }, scopeOf(workflow, {}));
+    assert.equal(problem, isProblem ? "field.start_lacks" : "", `${kind}: ${part}`);
+  }
+});
+
+test("data that a called API wouldn't find is a problem", async () => {
+  const { settingFault } = await vite.ssrLoadModule("/src/workflow/checks/problems.ts");
+  const { findType } = await vite.ssrLoadModule("/src/workflow/nodeTypes.ts");
+  const setting = findType("workflow-execute").settings.find(({ key }) => key === "data");
+  const cases = [
+    ['{"name": "{{next.output.-1.item.name}}"}', true],
+    ["{{next.output.-1.item}}", true],
+    ['{"Body": {{next.output.-1.item}}}', false],
+    ["{{api.output.0}}", false],
+    ["{}", false],
+    ["", false],
+  ];
+  for (const [data, isProblem] of cases)
+    for (const triggerApp of ["async-api", "start-trigger"]) {
+      const node = { instId: "a", template: "workflow-execute", parameters: { child_workflow_id: 7, data } };
+      const workflows = [{ id: 7, name: "Ship", enabled: true, triggerApp }];
+      const fault = settingFault(node, setting, { nodeIds: new Set(["next", "api"]), workflows });
+      assert.equal(fault?.text === "field.no_body", isProblem && triggerApp === "async-api", data);
+    }
+});
+
+test("a test that ends before a node starts no join without it", async () => {
+  const { endedBefore } = await vite.ssrLoadModule("/src/workflow/checks/joins.ts");
+  const cases = [
+    ["begin > a, a > b", ["begin > a"]],
+    ["begin > fork, fork > a b, a > join, b > join, join > c", ["begin > fork", "fork > a", "join > c"]],
+    [
+      "begin > next, next > check, check ? fork : end, fork > a c, a > join, c > join, join > b, b > next",
+      [
+        "a > join",
+        "b > next",
+        "begin > next",
+        "c > join",
+        "check > end",
+        "check > fork",
+        "fork > a",
+        "fork > c",
+        "next > check",
+      ],
+    ],
+  ];
+  for (const [drawing, expected] of cases) {
+    const { apps } = endedBefore(draw(drawing), "b");
+    const ways = apps.flatMap(({ name, connections }) => connections.map((to) => `${name} > ${to}`));
+    assert.deepEqual(ways.sort(), expected, drawing);
+  }
+});
+
+test("deleting a node leads no way on that meant something else", async () => {
+  const { remove } = await vite.ssrLoadModule("/src/workflow/drawing/editing.ts");
+  const cases = [
+    ["begin > a, a > b", "a", ["b"]],
+    ["begin > a, a > b, a ! c", "a", ["b"]],
+    ["begin > a, a ! c", "a", []],
+    ["begin > approve, approve ? pay : -", "approve", []],
+    ["begin > check, check ? - : b", "check", []],
+    ["begin > fork, fork > b", "fork", []],
+  ];
+  for (const [drawing, gone, expected] of cases) {
+    const { apps } = remove(draw(drawing), new Set([gone]));
+    assert.deepEqual(apps[0].connections, expected, drawing);
   }
 });
 
@@ -244,19 +455,40 @@ test("a message to nobody is found, and an answer that whoever wrote to a bot ne
   }
 });
 
-test("a memory that all callers of an API share is found", async () => {
-  const { placeProblems } = await vite.ssrLoadModule("/src/workflow/checks/problems.ts");
+test("what people whom nobody knows get of a workflow is found", async () => {
+  const { findOpenings } = await vite.ssrLoadModule("/src/workflow/checks/strangers.ts");
+  const [tools, memory] = ["field.strangers_get_tools", "canvas.shares_memory"];
+  const agents = [
+    { uid: "1", name: "Desk", allTools: ["bash", "read"] },
+    { uid: "2", name: "Prices", allTools: ["search_knowledge"] },
+  ];
+  const runs = { agent: { builtin_tools: ["bash"] } };
   const remembers = { agent: { enable_conversion_history: true } };
   const cases = [
-    ["api > agent", remembers, true],
-    ["api > agent", {}, false],
-    ["customer > agent", remembers, false],
-    ["begin > agent", remembers, false],
+    ["api > agent", runs, [tools]],
+    ["api > agent", { ...runs, api: { login_verification: "None", whitelist_ips: "" } }, [tools]],
+    ["api > agent", { ...runs, api: { login_verification: "Token", header_token: "t" } }, []],
+    ["api > agent", { ...runs, api: { whitelist_ips: "10.0.0.5" } }, []],
+    ["mcp > agent", runs, [tools]],
+    ["mcp > agent", { ...runs, mcp: { token: "t" } }, []],
+    ["telegram > agent", { ...runs, telegram: { targets: [] } }, [tools]],
+    ["telegram > agent", { ...runs, telegram: { targets: ["ada"] } }, []],
+    ["customer > agent", runs, [tools]],
+    ["form > agent", runs, []],
+    ["clock > agent", runs, []],
+    ["api > agent", { agent: { builtin_tools: ["read", "search_knowledge"] } }, []],
+    ["api > agent", { agent: { skills: ["platform"] } }, [tools]],
+    ["api > card", { card: { agent_uid: "1" } }, [tools]],
+    ["api > card", { card: { agent_uid: "2" } }, []],
+
+    // All callers share one conversation, also when they have a token.
+    ["api > agent", { ...remembers, api: { login_verification: "Token" } }, [memory]],
+    ["customer > agent", remembers, []],
+    ["begin > agent", remembers, []],
   ];
   for (const [drawing, settings, expected] of cases) {
-    const { apps } = draw(drawing, settings);
-    const problems = placeProblems({ apps })(apps.find(({ name }) => name === "agent"));
-    assert.equal(problems.includes("canvas.shares_memory"), expected, drawing);
+    const found = findOpenings(draw(drawing, settings), { agents });
+    assert.deepEqual([...found.values()].flat(), expected, `${drawing} ${JSON.stringify(settings)}`);
   }
 });
 

@@ -287,6 +287,29 @@ test("going back to a faulty version of a live workflow asks, and so does its sw
   );
 });
 
+test("what strangers get of a workflow is asked about before it goes live, in the editor and in the list", async () => {
+  const { uid: agent_uid } = await api.post("/v1/agent/create", { name: "Desk", builtinTools: ["bash"] });
+  const help = step("Help", [1, 0], [], "agent-app", { agent_uid, input: "{{Receive.output.0.Body.name}}" });
+  const id = await workflows.open(page, [receive("Help"), help], { name: "Desk" });
+  await expectVisible(card(page, "Help").getByTitle(/Run commands/));
+  const open = page.getByRole("dialog", { name: "Is this meant for everybody?" });
+  const inEditor = page.locator("header .el-switch");
+  const inList = page.getByRole("row", { name: /Desk/ }).locator(".el-switch");
+  for (const turn of [inEditor, inList]) {
+    if (turn === inList) await page.goto("/#/workflow_list");
+    await turn.click();
+    await expectVisible(open.getByText(/^Help: Anybody .*Run commands.*“Receive”/));
+    await press(open, "Cancel");
+    await expectGone(open);
+    assert.equal((await workflows.stored(id)).enabled, false);
+  }
+  await inList.click();
+  await press(open, "Switch on for everybody");
+  await expectVisible(
+    page.getByRole("row", { name: /Desk/ }).getByRole("switch", { checked: true, includeHidden: true }).locator(".."),
+  );
+});
+
 test("a snippet that was deleted before its node was saved is marked", async () => {
   const { id } = await api.post("/v1/snippet/edit", {
     id: 0,
@@ -456,8 +479,9 @@ test("where a run takes another way than the drawing suggests, the node says so"
   }
 });
 
-test("a join of ways that exclude each other is marked, and named by a run that it has cut short", async () => {
-  const join = step("Join", [3, 0.5], ["Answer"], "aggregation-condition", { relation: "all", prev_instid_list: [] });
+test("a join that waits for ways that exclude each other is marked, and named by a run that it has cut short", async () => {
+  const waits = { relation: "selected", prev_instid_list: ["Discount", "Full price"] };
+  const join = step("Join", [3, 0.5], ["Answer"], "aggregation-condition", waits);
   await workflows.open(page, [
     receive("Check"),
     decision("Check", [1, 0], "Discount", "Full price"),
@@ -473,11 +497,11 @@ test("a join of ways that exclude each other is marked, and named by a run that 
 
   const caution = panel(page).getByText("“Check” takes only one of the branches that meet here");
   await card(page, "Join").click();
-  await expectVisible(caution.filter({ hasText: "Choose “The first branch” instead." }));
+  await expectVisible(caution.filter({ hasText: "Choose “Every branch” instead." }));
   await page.getByRole("tab", { name: "Latest result" }).click();
   await expectVisible(waited);
   await page.getByRole("tab", { name: "Settings" }).click();
-  await choose(page, panel(page).getByRole("combobox", { name: "Wait for" }), "The first branch");
+  await choose(page, panel(page).getByRole("combobox", { name: "Wait for", exact: true }), "Every branch");
   await expectGone(caution);
   await card(page, "Answer").click();
   await runTest(page);

@@ -65,6 +65,8 @@ export interface NodeType {
   answers?: boolean;
   givesOutput?: boolean;
   example?: Record<string, unknown>;
+  // What its example doesn't tell.
+  output?: string;
   oneAtATime?: boolean;
   language?: string;
   // The member of its output that a language model has written. Expressions read into it where it is JSON.

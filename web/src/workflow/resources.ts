@@ -7,11 +7,11 @@ import { asText, expressionsIn } from "./values/expression";
 // reported as faults.
 export interface Resources {
   credentials?: Credential[];
-  workflows?: { id: number; name: string; enabled: boolean }[];
+  workflows?: { id: number; name: string; enabled: boolean; triggerApp?: string }[];
   forms?: { uid: string; name: string }[];
   snippets?: { id: number; filename: string; filepath: string; language: string }[];
   knowledge?: { id: number; name: string }[];
-  agents?: { uid: string; name: string; runsCommands: boolean; isDefault: boolean }[];
+  agents?: { uid: string; name: string; allTools: string[]; isDefault: boolean }[];
   skills?: { dir: string; name: string }[];
   mcpTools?: { id: number; name: string; workflow: { id: number; name: string } }[];
   dataTables?: { uid: string; name: string; columns: Column[] }[];

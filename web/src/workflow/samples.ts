@@ -4,8 +4,8 @@ import { exampleAnswers, type Answers } from "./forms/answers";
 import type { FormData } from "./forms/formData";
 import { formOf, outputWith } from "./forms/formNodes";
 import { findType, type Setting } from "./nodeTypes";
-import type { Outputs } from "./values/expression";
-import { takenApart } from "./values/json";
+import { expressionsIn, type Outputs } from "./values/expression";
+import { takenApart, withoutExpressions } from "./values/json";
 
 // Sample data, which replaces a caller's data in a test.
 
@@ -19,6 +19,16 @@ const partsOfCall = ["URL", "Body", "RemoteAddr"];
 export function strayMember(sample: string): string | undefined {
   const call = parseJson(sample);
   return isRecord(call) ? Object.keys(call).find((key) => !partsOfCall.includes(key)) : undefined;
+}
+
+// Whether a workflow that begins with an API finds no "Body" of a caller in the data that another one passes on: an object
+// without it, or a part of an output.
+export function lacksBody(data: string): boolean {
+  const text = withoutExpressions(data).trim();
+  const [expression = ""] = expressionsIn(data);
+  if (text === "0") return expression.split(".").length > 3;
+  const call = parseJson(text);
+  return isRecord(call) && Object.keys(call).length > 0 && !partsOfCall.some((part) => part in call);
 }
 
 // The setting in which a node keeps its sample, if it has one.

@@ -28,6 +28,11 @@ function isIdle({ key, kind, choices }: Setting, { template, parameters }: Confi
 export const settingsOf = (node: Configured): Setting[] =>
   (findType(node.template)?.settings ?? []).filter((setting) => counts(setting, node) && !isIdle(setting, node));
 
+// Whether only the engine "standard" takes the node, as it is set.
+export const needsStandard = (node: Configured): boolean =>
+  findType(node.template)?.fast === false ||
+  settingsOf(node).some(({ key, fast }) => fast === false && String(node.parameters[key]) === "true");
+
 // The parameters with one changed. Untouched defaults follow: the code its language, a sample its method.
 export function withSetting({ template, parameters: before }: Configured, key: string, value: unknown): Parameters {
   const after = { ...before, [key]: value };

@@ -2,8 +2,10 @@ import { computed, inject, provide, reactive, ref, shallowRef, type InjectionKey
 import type { Heat } from "../../api/runs/figures";
 import { session } from "../../session/session";
 import { useHistory } from "../../state/useHistory";
+import { endedBefore } from "../../workflow/checks/joins";
 import { findProblems, scopeOf, sourceProblem } from "../../workflow/checks/problems";
-import { callbacksBeside, connectionsOf, disconnect, nodesBefore } from "../../workflow/connections";
+import { findOpenings } from "../../workflow/checks/strangers";
+import { callbacksBeside, nodesBefore } from "../../workflow/connections";
 import { changeNode, findNode, liveStart, type Node, type Runtime, type Workflow } from "../../workflow/document";
 import { around, boxesOf } from "../../workflow/drawing/geometry";
 import { onlyMoved } from "../../workflow/drawing/placing";
@@ -71,6 +73,10 @@ export function provideEditor(first: Workflow, readOnly: boolean) {
   const scope = computed(() => scopeOf(unmoved.value, resources.known.value, workflowId.value));
   const problems = computed(() => (readOnly ? new Map<string, string[]>() : findProblems(unmoved.value, scope.value)));
 
+  const openings = computed(() => (readOnly ? new Map<string, string[]>() : findOpenings(unmoved.value, scope.value)));
+  // All that a node's card warns of.
+  const warnings = (id: string) => [problems, openings].flatMap((found) => found.value.get(id) ?? []);
+
   // A value whose source is gone arrives empty, and the node then fails for what is only the consequence.
   function failureOf(node: Node, runtime: Runtime): Failure {
     const failure = explainFailure(node, runtime, (expression) =>
@@ -118,8 +124,8 @@ export function provideEditor(first: Workflow, readOnly: boolean) {
   async function test(before?: string) {
     void resources.refresh();
     const whole = readyForTest(workflow.value, known.forms.value);
-    const ways = whole.apps.flatMap(connectionsOf).filter(({ to }) => to === before);
-    await run.test({ ...ways.reduce(disconnect, whole), workflowId: workflowId.value, project: session.project });
+    const tested = before ? endedBefore(whole, before) : whole;
+    await run.test({ ...tested, workflowId: workflowId.value, project: session.project });
     if (run.problem.value) showTest();
   }
 
@@ -155,6 +161,8 @@ export function provideEditor(first: Workflow, readOnly: boolean) {
     tab,
     heat,
     problems,
+    openings,
+    warnings,
     failureOf,
     forms: known.forms,
     values,

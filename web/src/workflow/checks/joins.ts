@@ -1,15 +1,25 @@
-import { connectionsOf, runsAllBranches, wasTaken, waysOf } from "../connections";
+import {
+  connectionsOf,
+  disconnect,
+  failureOutlet,
+  followers,
+  outletsOf,
+  runsAllBranches,
+  wasTaken,
+  waysOf,
+} from "../connections";
 import { begins, type Node, type Workflow } from "../document";
 import { Graph, inDepth, reach } from "../graph";
-import { joinsBranches } from "../nodeTypes";
+import { findType, joinsBranches } from "../nodeTypes";
 import { settingsOf } from "../settings";
 import { asText, expressionsIn, sourceOf } from "../values/expression";
 
 // Where branches meet, by the rules of src/engine/joins.h: a join starts when those for which it waits have come, any
-// other node with the first that arrives.
+// other node with the first that arrives. One that waits for all needs each that is on its way, but not the ways that no
+// decision has taken.
 
 // Also what follows on a failure.
-const allWays = (workflow: Workflow) => new Graph(workflow, (node) => connectionsOf(node).map(({ to }) => to));
+export const allWays = (workflow: Workflow) => new Graph(workflow, (node) => connectionsOf(node).map(({ to }) => to));
 
 const mayRun = ({ apps }: Workflow, after: (id: string) => string[]): Set<string> =>
   reach(
@@ -17,16 +27,17 @@ const mayRun = ({ apps }: Workflow, after: (id: string) => string[]): Set<string
     after,
   );
 
-// By the id of each join, the nodes that must finish before it starts.
+// By the id of each join that waits for selected nodes, those that must finish before it starts.
 function awaitedBy(workflow: Workflow): Map<string, string[]> {
   const graph = new Graph(workflow);
-  const joins = workflow.apps.filter(({ instId, template }) => joinsBranches(template) && graph.runsOnce(instId));
+  const joins = workflow.apps.filter(
+    ({ instId, template, parameters }) =>
+      joinsBranches(template) && !["all", "any"].includes(String(parameters.relation)) && graph.runsOnce(instId),
+  );
   return new Map(
-    joins.map(({ instId, parameters: { relation, prev_instid_list: chosen } }) => [
+    joins.map(({ instId, parameters: { prev_instid_list: chosen } }) => [
       instId,
-      graph
-        .arrivals(instId)
-        .filter((id) => relation === "all" || (relation !== "any" && Array.isArray(chosen) && chosen.includes(id))),
+      graph.arrivals(instId).filter((id) => Array.isArray(chosen) && chosen.includes(id)),
     ]),
   );
 }
@@ -47,29 +58,19 @@ export function findMeetings(fork: string, graph: Graph, tell: (id: string, bran
   }
 }
 
-export interface ClosedJoin {
-  // It takes one of the ways that lead to the join.
-  decision: Node;
-  // Parallel branches meet there, too.
-  isMixed: boolean;
-}
-
-// By its id, a join that waits for ways of which a run takes only one.
-export function closedJoins(workflow: Workflow): Map<string, ClosedJoin> {
-  const closed = new Map<string, ClosedJoin>();
+// By its id, a join that waits for ways of which a run takes only one, with the node that decides between them.
+export function closedJoins(workflow: Workflow): Map<string, Node> {
+  const closed = new Map<string, Node>();
   const joins = awaitedBy(workflow);
   if (joins.size === 0) return closed;
   const graph = allWays(workflow);
   const reachable = mayRun(workflow, graph.after);
   const awaited = [...joins].map(([join, ids]) => [join, ids.filter((id) => reachable.has(id))] as const);
-  const meetings = new Set<string>();
-  for (const { instId } of workflow.apps.filter(runsAllBranches)) findMeetings(instId, graph, (id) => meetings.add(id));
   const note = (decision: Node, way: string[]) => {
     const behind = reach(way, graph.after);
     const running = mayRun(workflow, (id) => (id === decision.instId ? way : graph.after(id)));
     for (const [join, ids] of awaited)
-      if (behind.has(join) && ids.some((id) => !running.has(id)))
-        closed.set(join, { decision, isMixed: meetings.has(join) });
+      if (behind.has(join) && ids.some((id) => !running.has(id))) closed.set(join, decision);
   };
   const leadsToJoin = reach([...joins.keys()], graph.arrivals);
   for (const node of workflow.apps.filter(({ instId }) => leadsToJoin.has(instId) && !graph.inLoops.has(instId))) {
@@ -79,13 +80,65 @@ export function closedJoins(workflow: Workflow): Map<string, ClosedJoin> {
   return closed;
 }
 
+const asksPeople = ({ template }: Node) => findType(template)?.remark === "asks-people";
+
+// Whether somebody who lets a way end here wants nothing more to happen: it stops the run, or gives its answer.
+export function endsOnPurpose({ template }: Node): boolean {
+  const type = findType(template);
+  return Boolean(type?.answers || type?.endsLoop) || ["stop", "throw-exception"].includes(template);
+}
+
+// The ways that a node takes when something doesn't hold or fails, and that may end where the author forgot the rest.
+export const sideWays = (node: Node): string[] =>
+  node.isIgnore ? [] : outletsOf(node).filter((outlet) => ["true", "false", failureOutlet].includes(outlet));
+
+// The last nodes of such a way, which may be the one at which it begins.
+export const lastOf = (node: Node, behind: Set<string>, graph: Graph): Node[] =>
+  behind.size === 0
+    ? [node]
+    : [...behind].filter((id) => graph.after(id).length === 0).map((id) => graph.nodes.get(id)!);
+
+// By the id of the node with which a branch ends, the join that is then never started. Where each branch may end before a
+// join, all have to agree.
+export function endedBranches(workflow: Workflow): Map<string, Node> {
+  const graph = allWays(workflow);
+  const agreeing = new Set<string>();
+  const ended = new Map<string, { join: Node; from: Node }>();
+  for (const { instId: fork } of workflow.apps.filter(runsAllBranches))
+    findMeetings(fork, graph, (id, branches) => {
+      const join = graph.nodes.get(id)!;
+      if (!joinsBranches(join.template) || join.parameters.relation === "any") return;
+      const endsBeside = (from: Node) =>
+        sideWays(from).flatMap((outlet) => {
+          const behind = reach(followers(from, outlet), graph.after, (each) => each !== id && each !== fork);
+          return behind.has(id) || behind.has(fork) ? [] : { from, outlet, last: lastOf(from, behind, graph) };
+        });
+      const found = branches().map((branch) => [...branch].flatMap((each) => endsBeside(graph.nodes.get(each)!)));
+      const ends = found.flat();
+      if (ends.length === 0) return;
+      if (found.every((each) => each.length > 0)) ends.forEach(({ from }) => agreeing.add(from.instId));
+      // What other ways lead to as well ends them on purpose.
+      const shared = mayRun(workflow, (each) => (each === fork ? [] : graph.after(each)));
+      const behind = reach([id], graph.after);
+      for (const { from, outlet, last } of ends) {
+        if (asksPeople(from) && outlet !== failureOutlet) continue;
+        for (const node of last) {
+          const farther = ended.get(node.instId)?.join.instId ?? id;
+          if (!shared.has(node.instId) && !endsOnPurpose(node) && behind.has(farther))
+            ended.set(node.instId, { join, from });
+        }
+      }
+    });
+  return new Map([...ended].flatMap(([id, { join, from }]) => (agreeing.has(from.instId) ? [] : [[id, join]])));
+}
+
 export const sourcesOf = (node: Node): string[] =>
   (node.isIgnore ? [] : settingsOf(node)).flatMap(({ key }) =>
     expressionsIn(asText(node.parameters[key])).map(sourceOf),
   );
 
-// By the id of a node where parallel branches meet without a join, the one with which they begin. Only if values of more
-// than one of them are read from there on.
+// By the id of a node where parallel branches meet and that doesn't wait for all, the one with which they begin. Only if
+// values of more than one of them are read from there on.
 export function earlyMeetings(workflow: Workflow): Map<string, Node> {
   const joined = new Graph(workflow);
   const graph = allWays(workflow);
@@ -94,7 +147,8 @@ export function earlyMeetings(workflow: Workflow): Map<string, Node> {
   const early = new Map<string, Node>();
   for (const fork of workflow.apps.filter(runsAllBranches))
     findMeetings(fork.instId, graph, (id, branches) => {
-      if (!joined.runsOnce(id) || joinsBranches(graph.nodes.get(id)!.template)) return;
+      const { template, parameters } = graph.nodes.get(id)!;
+      if (!joined.runsOnce(id) || (joinsBranches(template) && parameters.relation !== "any")) return;
       if (!readBehind.has(id)) readBehind.set(id, new Set([...reach([id], graph.after)].flatMap(sources.after)));
       const read = readBehind.get(id)!;
       if (read.size < 2) return;
@@ -106,23 +160,49 @@ export function earlyMeetings(workflow: Workflow): Map<string, Node> {
   return early;
 }
 
-// Whether a node has ended, and its run went on from there to this other one.
-const hasLedTo = (node: Node, id: string): boolean =>
-  ["done", "ignore", "error"].includes(node.runtime?.status ?? "") &&
-  connectionsOf(node).some(({ outlet, to }) => to === id && wasTaken(node, outlet, node.runtime));
+// The workflow for a run that ends where this node would begin. Its branch then never comes to a join, which would start
+// without it.
+export function endedBefore(workflow: Workflow, id: string): Workflow {
+  const graph = allWays(workflow);
+  const waitsForIt = ({ instId: join, template, parameters }: Node) =>
+    joinsBranches(template) &&
+    parameters.relation === "all" &&
+    mayRun(workflow, (each) => (each === join ? [] : graph.after(each))).has(id);
+  const behind = [...reach([id], graph.after)].filter((each) => waitsForIt(graph.nodes.get(each)!));
+  const ends = new Set([id, ...behind]);
+  return workflow.apps
+    .flatMap(connectionsOf)
+    .filter(({ to }) => ends.has(to))
+    .reduce(disconnect, workflow);
+}
 
-// The joins that a run has reached but never started, each with a node for which it waited.
+// The joins that a run has reached but never started, each with the node that kept it closed.
 export function joinsLeftWaiting(run: Workflow): { join: Node; missing: Node }[] {
   const graph = allWays(run);
+  const usual = new Graph(run);
   const reachable = mayRun(run, graph.after);
-  const taken = run.apps.flatMap((node) =>
-    connectionsOf(node).filter(({ outlet }) => wasTaken(node, outlet, node.runtime)),
+  const awaited = awaitedBy(run);
+  // By its id, where the run went on from each node that has ended.
+  const taken = new Map(
+    run.apps
+      .filter(({ runtime }) => ["done", "ignore", "error"].includes(runtime?.status ?? ""))
+      .map((node) => [
+        node.instId,
+        connectionsOf(node).flatMap(({ outlet, to }) => (wasTaken(node, outlet, node.runtime) ? to : [])),
+      ]),
   );
-  return [...awaitedBy(run)].flatMap(([id, awaited]) => {
-    const join = graph.nodes.get(id)!;
-    const missing = awaited.find((each) => !hasLedTo(graph.nodes.get(each)!, id));
-    const isLeft = !join.runtime?.status && taken.some(({ to }) => to === id);
+  function missingAt(join: string): string | undefined {
     // A node to which nothing leads was left out of a test.
-    return isLeft && missing && reachable.has(missing) ? { join, missing: graph.nodes.get(missing)! } : [];
-  });
+    if (awaited.has(join)) return awaited.get(join)!.find((id) => reachable.has(id) && !taken.get(id)?.includes(join));
+    // From there the run went elsewhere. What only a failure leads to the join needn't come.
+    const before = reach([join], graph.arrivals);
+    return [...reach([join], usual.arrivals)].find((id) => taken.get(id)?.every((to) => !before.has(to)));
+  }
+  const reached = new Set([...taken.values()].flat());
+  return run.apps
+    .filter((node) => joinsBranches(node.template) && !node.runtime?.status && reached.has(node.instId))
+    .flatMap((join) => {
+      const missing = usual.runsOnce(join.instId) && missingAt(join.instId);
+      return missing ? { join, missing: graph.nodes.get(missing)! } : [];
+    });
 }

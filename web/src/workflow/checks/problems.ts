@@ -4,11 +4,13 @@ import { t } from "../../state/language";
 import { connectionsOf } from "../connections";
 import { columnProblem, isBlankRow, isOfRows, missingId } from "../dataTables";
 import { begins, liveStart, type Condition, type Node, type Workflow } from "../document";
-import { TooIntricate } from "../graph";
+import { neverGives } from "../examples";
+import { isInLoop, TooIntricate } from "../graph";
 import {
   customTypes,
   findType,
   inWords,
+  isApi,
   joinsBranches,
   takesValues,
   titleOfKind,
@@ -16,7 +18,8 @@ import {
   type Setting,
 } from "../nodeTypes";
 import { choiceProblem, findCredential, projectDefault, variableProblem, type Resources } from "../resources";
-import { settingsOf } from "../settings";
+import { lacksBody } from "../samples";
+import { needsStandard, settingsOf } from "../settings";
 import { decimal, namelessParameter, parameterProblem } from "../values/commandParameters";
 import { asText, expressionsIn, sourceOf } from "../values/expression";
 import { isJson } from "../values/json";
@@ -27,14 +30,14 @@ import {
   hasOwnChat,
   repeatedAnswers,
   repliesToNobody,
-  sharedMemories,
   unheardAgents,
   unseenAnswers,
 } from "./chatAnswers";
 import { deadEndsAfterFailures, meetingsInLoops } from "./flow";
-import { closedJoins, earlyMeetings } from "./joins";
+import { closedJoins, earlyMeetings, endedBranches } from "./joins";
 import { endsWithoutLoop } from "./loopEnds";
 import { overtakenWork, unaskedEnds } from "./loopExits";
+import { decidedRaces } from "./races";
 import { singleEntries } from "./singleEntries";
 import { thousandsProblem } from "./thousands";
 
@@ -94,24 +97,31 @@ export interface Fault {
 // What a setting may refer to.
 export interface Scope extends Resources {
   nodeIds: Set<string>;
+  // With which runs begin.
+  start?: Node;
 }
 
-export const scopeOf = ({ apps }: Workflow, resources: Resources, ownId = 0): Scope => ({
+export const scopeOf = (workflow: Workflow, resources: Resources, ownId = 0): Scope => ({
   ...resources,
   // A workflow that calls itself counts as enabled: it is whenever the call happens.
   workflows: resources.workflows?.map((each) => (each.id === ownId ? { ...each, enabled: true } : each)),
-  nodeIds: new Set(apps.map((node) => node.instId)),
+  nodeIds: new Set(workflow.apps.map((node) => node.instId)),
+  start: liveStart(workflow),
 });
 
 const valueOf = ({ parameters }: Node, { key, kind, initial }: Setting) =>
   kind === "credential" ? (parameters[key] ?? initial) : parameters[key];
 
-// In words: a node or a variable whose value the setting uses is gone.
+// In words: a node or a variable whose value the setting uses is gone, or the workflow begins with another start by now.
 export function sourceProblem(node: Node, setting: Setting, scope: Scope): string {
   if (!takesValues(node.template) || setting.kind === "source") return "";
   const value = valueOf(node, setting);
-  const sources = expressionsIn(asText(value)).map(sourceOf);
-  return sources.some((id) => id && !scope.nodeIds.has(id)) ? t("field.source_gone") : variableProblem(value, scope);
+  const expressions = expressionsIn(asText(value));
+  const { start, nodeIds } = scope;
+  if (expressions.map(sourceOf).some((id) => id && !nodeIds.has(id))) return t("field.source_gone");
+  if (start && expressions.some((each) => sourceOf(each) === start.instId && neverGives(start, each)))
+    return t("field.start_lacks", { node: start.name });
+  return variableProblem(value, scope);
 }
 
 // A node that answers nobody writes as the project's default bot, unless another one is chosen.
@@ -121,6 +131,15 @@ const lacksBot = (node: Node, { kind, choices = [] }: Setting, value: unknown, {
   hasOwnChat(node) &&
   credentials &&
   !findCredential(credentials, choices, projectDefault);
+
+// In words: the workflow that this one calls looks for what it gets elsewhere.
+function callProblem(node: Node, { kind }: Setting, value: unknown, { workflows }: Scope): string {
+  const called = kind === "data" && settingsOf(node).find((each) => each.kind === "workflow");
+  const child = called && workflows?.find(({ id }) => id === Number(node.parameters[called.key]));
+  return child && isApi(child.triggerApp ?? "") && lacksBody(asText(value))
+    ? t("field.no_body", { name: child.name, body: '{"Body": …}' })
+    : "";
+}
 
 // What keeps a setting from working, in words that stand beside its field.
 export function settingFault(node: Node, setting: Setting, scope: Scope): Fault | undefined {
@@ -138,6 +157,7 @@ export function settingFault(node: Node, setting: Setting, scope: Scope): Fault 
     choice ||
     columnProblem(node, setting, value, scope) ||
     misfit(setting, value) ||
+    callProblem(node, setting, value, scope) ||
     thousandsProblem(node, setting, value, scope);
   return text ? { missing: false, text } : undefined;
 }
@@ -150,26 +170,36 @@ const runsInCloud = (node: Node) =>
 function findFlowProblems(workflow: Workflow): (node: Node) => string[] {
   const inLoops = meetingsInLoops(workflow);
   const early = earlyMeetings(workflow);
-  const joins = closedJoins(workflow);
+  const closed = closedJoins(workflow);
+  const ended = endedBranches(workflow);
   const unlooped = endsWithoutLoop(workflow);
   const deadEnds = deadEndsAfterFailures(workflow);
-  const join = titleOfKind(({ key }) => joinsBranches(key));
-  const choice = t("canvas.choice_any");
+  const joining = titleOfKind(({ key }) => joinsBranches(key));
+  const choice = t("canvas.choice_all");
   const ends = unaskedEnds(workflow);
   const overtaken = overtakenWork(workflow);
+  const races = decidedRaces(workflow);
   const call = titleOfKind(({ settings }) => settings?.some(({ kind }) => kind === "workflow"));
-  return ({ instId }) => {
-    const closed = joins.get(instId);
-    const end = ends.get(instId);
+  return ({ instId, template }) => {
+    const join = ended.get(instId);
+    const next = ends.get(instId);
+    // In a list within a branch, the next thing is nearer than the join.
+    const isOfList = next && !(join && isInLoop(workflow, join.instId, next.next.instId));
+    const end = isOfList ? next : undefined;
     const meeting = overtaken.has(instId) ? undefined : inLoops.get(instId);
     const found: [string, Node | undefined][] = [
       [meeting?.multiplies ? "canvas.multiplies_loop" : "canvas.meets_in_loop", meeting?.node],
       [end?.isDuplicate ? "canvas.duplicate_ends_loop" : "canvas.ends_loop", end?.next],
-      ["canvas.meets_early", early.get(instId)],
-      [closed?.isMixed ? "canvas.joins_one_way_of_many" : "canvas.joins_one_way", closed?.decision],
+      ["canvas.closes_join", isOfList ? undefined : join],
+      [joinsBranches(template) ? "canvas.joins_first" : "canvas.meets_early", early.get(instId)],
+      ["canvas.joins_one_way", closed.get(instId)],
       ["canvas.runs_once", deadEnds.get(instId)],
     ];
-    const texts = found.flatMap(([text, node]) => (node ? t(text, { node: node.name, join, choice, call }) : []));
+    const texts = found.flatMap(([text, node]) =>
+      node ? t(text, { node: node.name, join: joining, choice, call }) : [],
+    );
+    const decided = races.get(instId);
+    if (decided) texts.push(t("canvas.wins_at_once", { node: decided.late.name, race: decided.race.name }));
     if (overtaken.has(instId)) texts.push(t("canvas.overtakes", { call, choice: t("canvas.choice_async") }));
     return unlooped.has(instId) ? [...texts, t("canvas.no_loop")] : texts;
   };
@@ -194,7 +224,6 @@ export function placeProblems(workflow: Workflow): (node: Node) => string[] {
   const unheard = unheardAgents(workflow);
   const unseen = unseenAnswers(workflow);
   const toNobody = repliesToNobody(workflow);
-  const shared = sharedMemories(workflow);
   const single = singleEntries(workflow);
   return (node) => {
     const type = findType(node.template);
@@ -202,10 +231,7 @@ export function placeProblems(workflow: Workflow): (node: Node) => string[] {
     const problems = [];
     if (type.off) problems.push(t("canvas.kind_off", { kind: inWords(type.title) }));
     if (runsInCloud(node) && !session.me?.cloudFunctions) problems.push(t("mend.no_cloud"));
-    const needsStandard = settingsOf(node).some(
-      ({ key, fast }) => fast === false && asText(node.parameters[key]) === "true",
-    );
-    if (workflow.engine === "fast" && (type.fast === false || needsStandard)) problems.push(t("canvas.not_fast"));
+    if (workflow.engine === "fast" && needsStandard(node)) problems.push(t("canvas.not_fast"));
     if (live && type.starts && node.instId !== live.instId)
       problems.push(t("canvas.second_start", { node: live.name }));
     if (!begins(node.template) && !reached.has(node.instId)) problems.push(t("canvas.unreached"));
@@ -215,7 +241,6 @@ export function placeProblems(workflow: Workflow): (node: Node) => string[] {
     if (unheard.includes(node)) problems.push(t("canvas.answers_nobody", { node: typeTitle(answersCustomers) }));
     if (unseen.includes(node)) problems.push(t("canvas.answer_unseen"));
     if (toNobody.includes(node)) problems.push(t("canvas.replies_to_nobody", { node: live!.name }));
-    if (shared.includes(node)) problems.push(t("canvas.shares_memory"));
     if (single.includes(node))
       problems.push(`${t("canvas.takes_one")} ${t("canvas.see_example", { example: t("examples.feed_chat") })}`);
     if (type.tool && !node.connections?.length) problems.push(t("field.no_tool", { node: typeTitle(type.tool) }));
