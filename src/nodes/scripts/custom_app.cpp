@@ -61,9 +61,7 @@ private:
         return settings;
     }
 
-    std::string_view ForLog(std::string_view text) const {
-        return has_secret_ ? "***" : engine::ForLog(Node(), text);
-    }
+    std::string_view ForLog(std::string_view text) const { return has_secret_ ? "***" : engine::ForLog(Node(), text); }
 
     static base::Reason Blame(const scripts::CustomResult& result) {
         if (result.reason.code == "too_slow") return base::Reason(result.reason).At("timeout");
