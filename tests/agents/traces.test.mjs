@@ -72,6 +72,20 @@ test("a trace shows each step, what the model was sent, and what it has answered
   assert.equal((await owner.post("/v1/agent_trace/export", {})).error.message, "traceUid is required");
 });
 
+test("a call counts as failed also where its result doesn't begin with an error", async () => {
+  const edit = { path: "missing.txt", replacements: [{ old_text: "a", new_text: "b" }] };
+  const calls = [
+    { name: "bash", args: { command: "exit 3" } },
+    { name: "edit", args: edit },
+    { name: "bash", args: { command: "true" } },
+  ];
+  models.replies.push({ calls }, { text: "Done." });
+  const { uid } = await traceOf(await say(owner, "Try this."));
+  const { list } = await owner.get(`/v1/agent_trace/${uid}/spans`);
+  const tools = list.filter(({ type }) => type === "tool").map(({ name, status }) => `${name} ${status}`);
+  assert.deepEqual(tools.sort(), ["bash done", "bash error", "edit error"]);
+});
+
 test("colleagues see a trace, but only those who may write read its steps, and whoever has run it deletes it", async () => {
   const member = await colleague(server, owner, "member");
   const reader = await colleague(server, owner, "reader");

@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include "agents/tools/platform/secrets.h"
-#include "base/text/values.h"
 
 namespace agents {
 
@@ -50,8 +49,7 @@ void TraceHook::AddMoment(AgentTraceSpan span, std::string_view result) {
 
 void TraceHook::OnToolResult(const ToolCall& call, const ToolResult& result) {
     if (const auto span = calls_.find(call.id); span != calls_.end()) {
-        const bool has_failed = base::Trim(result.observation).starts_with("Error:");
-        recorder_.Finish(span->second, {.status = has_failed ? AgentTrace::kError : AgentTrace::kDone,
+        recorder_.Finish(span->second, {.status = result.hasFailed ? AgentTrace::kError : AgentTrace::kDone,
                                         .result = result.observation,
                                         .meta = fmt::format("{{\"cost\":{}}}", result.cost)});
         calls_.erase(span);
