@@ -7,6 +7,7 @@
 #include "agents/bundle.h"
 #include "ai/bundle.h"
 #include "api/accounts/account.h"
+#include "api/accounts/asking_runs.h"
 #include "api/accounts/belongings.h"
 #include "api/accounts/credentials.h"
 #include "api/accounts/github.h"
@@ -220,7 +221,9 @@ struct Api::State {
                         services.workspace.emailApprovalPages};
     McpApi mcp{services.settings, services.workflows.triggerTokens, services.workflows.mcpServers, services.runs.live,
                services.runs.callerPlaces};
-    ApprovalApi approvals{services.workspace.approvals, services.workflows.store};
+    AskingRuns askingRuns{services.accounts.projects, services.workflows.types, services.workflows.store,
+                          services.runs.live.Reader()};
+    ApprovalApi approvals{services.accounts.projects, services.workspace.approvals, askingRuns};
     SnippetApi snippets{services.settings,
                         services.workspace.snippets,
                         services.workspace.snippetUses,
@@ -229,8 +232,9 @@ struct Api::State {
                         services.scripts.runner,
                         trials};
     DataTableApi dataTables{services.workspace.dataTables, services.ai.documents};
-    MessageApi messages{services.accounts.messages, services.accounts.projects};
-    KnowledgeApi knowledge{services.ai.knowledgeBases, services.agents.cards};
+    MessageApi messages{services.accounts.messages, services.accounts.projects, askingRuns};
+    KnowledgeApi knowledge{services.databases, services.workflows.types, services.ai.knowledgeBases,
+                           services.agents.cards};
     WebSearchApi webSearch{services.ai.webSearch, trials};
     ChatHistoryApi chatHistory{services.ai.chatHistory};
     AlertApi alerts{services.chat.alertSettings, services.chat.alertSenders};
@@ -242,7 +246,8 @@ struct Api::State {
     KefuApi kefu{services.settings, services.chat.kefuAccounts, services.workflows.store};
     ChatbotApi chatbots{services.chat.bots,     services.chat.commandLists, services.chat.figures,
                         services.chat.problems, services.chat.kefuAccounts, services.workflows.saver};
-    ModelApi models{services.accounts.credentials, services.ai.llmSettings, services.ai.modelLists};
+    ModelApi models{services.accounts.credentials, services.ai.llmSettings, services.ai.modelLists,
+                    services.ai.completions};
     AgentChatApi agentChat{services.agents, services.ai, services.accounts.projects};
     AgentSessionApi agentSessions{services.agents};
     SkillApi skills{services.settings, services.agents};
@@ -253,8 +258,9 @@ struct Api::State {
     AgentTraceApi agentTraces{services.agents, services.accounts.users};
     FileApi files{services.workspace.files, services.accounts.usage, services.chat.bots};
     UploadApi uploads{services.workspace.uploads, services.accounts.projects, services.accounts.usage};
-    FormApi forms{services.settings, services.accounts.projects, services.workspace.forms, services.workspace.formTasks,
-                  services.workflows.store};
+    FormApi forms{services.settings,        services.accounts.projects,
+                  services.workspace.forms, services.workspace.formTasks,
+                  services.workflows.store, askingRuns};
     VoiceApi voice{services.settings, services.accounts.configs, services.workspace.voiceAssistant};
     SystemApi system{services.settings, services.databases, *services.state.nodeList, services.upgrade};
 };

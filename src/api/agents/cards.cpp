@@ -3,8 +3,8 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <chrono>
 #include <map>
+#include <set>
 
 #include "agents/cards/agent_cards.h"
 #include "agents/cards/card_tools.h"
@@ -14,8 +14,9 @@
 #include "agents/places/work_places.h"
 #include "agents/skills/skill_names.h"
 #include "agents/tools/host_info.h"
+#include "agents/tools/platform/platform_tools.h"
 #include "ai/bundle.h"
-#include "ai/models/completions.h"
+#include "ai/models/key_check.h"
 #include "ai/models/llm_settings.h"
 #include "ai/models/model_error.h"
 #include "api/agents/card_view.h"
@@ -86,24 +87,16 @@ struct AgentQuickSetupRequest {
 };
 BOOST_DESCRIBE_STRUCT(AgentQuickSetupRequest, (), (product, apiKey, model, check))
 
-constexpr std::chrono::seconds kMaxCheck{20};
-
-// Throws Error when the provider refuses the key or doesn't know the model. One that can't answer now may do so later.
+// Throws Error when the provider refuses the key or doesn't know the model.
 void CheckKey(ai::Completions& completions, const std::string& project, const AgentQuickSetupRequest& request) {
     try {
-        completions.Complete({.project = project,
-                              .provider = request.product,
-                              .model = request.model.empty() ? "auto" : request.model,
-                              .apiKey = request.apiKey,
-                              .messages = {{"user", "Say yes."}},
-                              .deadline = std::chrono::steady_clock::now() + kMaxCheck});
+        ai::CheckKey(completions, project, request.product, request.apiKey,
+                     request.model.empty() ? "auto" : request.model);
     } catch (const ai::ModelError& error) {
         if (error.Why().code == "model_key")
             base::ThrowInvalid("the provider refuses the key", base::OnPages("agent.key_refused"));
-        if (error.Why().code == "model_name")
-            base::ThrowInvalid("the provider doesn't know the model",
-                               base::OnPages("mend.model_name").With("name", request.model));
-        base::log::Info("[agent] the key for {} can't be checked now: {}", request.product, error.what());
+        base::ThrowInvalid("the provider doesn't know the model",
+                           base::OnPages("mend.model_name").With("name", request.model));
     }
 }
 
@@ -167,16 +160,22 @@ json::Object SettingsOf(const AgentCard& card) {
     return settings;
 }
 
-// Whether it can run commands, itself or by another one of these cards that it calls.
-bool RunsCommands(const AgentCard& card, const std::vector<AgentCard>& all) {
-    const auto names = [](const std::string& list, std::string_view name) {
-        const std::vector<std::string> entries = agents::ParseJSONStringArray(list);
-        return std::ranges::find(entries, name) != entries.end();
-    };
-    return std::ranges::any_of(all, [&](const AgentCard& other) {
-        const bool is_called = other.parentAgentUid == card.uid || names(card.subAgents, other.uid);
-        return (other.uid == card.uid || is_called) && names(other.builtinTools, "bash");
-    });
+// What it can use, itself or by another one of these cards that it calls. "platform" stands for the tools that manage
+// this server.
+json::Value AllToolsOf(const AgentCard& card, const std::vector<AgentCard>& all) {
+    const std::vector<std::string> called = agents::ParseJSONStringArray(card.subAgents);
+    std::set<std::string> tools;
+    for (const AgentCard& other : all) {
+        if (other.uid != card.uid && other.parentAgentUid != card.uid &&
+            std::ranges::find(called, other.uid) == called.end())
+            continue;
+        for (std::string& tool : agents::ParseJSONStringArray(other.builtinTools)) tools.insert(std::move(tool));
+        const auto manages = [](const std::string& skill) { return !agents::PlatformToolsOf(skill).empty(); };
+        // Strangers don't get what only the default agent's card has.
+        if (!other.isDefault && std::ranges::any_of(agents::ParseJSONStringArray(other.skills), manages))
+            tools.insert("platform");
+    }
+    return json::ToValue(std::vector<std::string>(tools.begin(), tools.end()));
 }
 
 // Only cards of the list that can be asked, and how many parts each has.
@@ -197,7 +196,7 @@ json::Array ListItems(const std::vector<AgentCard>& all, bool with_parts) {
                 asked.emplace_back(uid);
         item["subAgents"] = std::move(asked);
         item["componentCount"] = parts[card.uid];
-        item["runsCommands"] = RunsCommands(card, all);
+        item["allTools"] = AllToolsOf(card, all);
         items.push_back(std::move(item));
     }
     return items;
@@ -215,7 +214,7 @@ json::Array AgentCardApi::UsableIn(const Caller& caller, std::int64_t workflow) 
         if (card.parentAgentUid.empty())
             items.push_back({{"uid", card.uid},
                              {"name", card.name},
-                             {"runsCommands", RunsCommands(card, all)},
+                             {"allTools", AllToolsOf(card, all)},
                              {"isDefault", card.isDefault}});
     return items;
 }

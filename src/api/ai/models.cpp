@@ -1,7 +1,9 @@
 #include "api/ai/models.h"
 
 #include "accounts/credentials/credentials.h"
+#include "ai/models/key_check.h"
 #include "ai/models/llm_settings.h"
+#include "ai/models/model_error.h"
 #include "ai/models/model_lists.h"
 #include "api/frame/routes.h"
 #include "base/log/log.h"
@@ -32,6 +34,11 @@ struct ModelListRequest {
     std::string serverUrl;
 };
 BOOST_DESCRIBE_STRUCT(ModelListRequest, (), (llm, credId, serverUrl))
+
+struct KeyCheckRequest {
+    std::int64_t credId = 0;
+};
+BOOST_DESCRIBE_STRUCT(KeyCheckRequest, (), (credId))
 
 ProviderSetting SettingOf(const ai::LLMProvider& row) {
     return {row.defaultModel, row.visionModel, row.fastModel, row.maxOutputTokens};
@@ -73,6 +80,19 @@ void ModelApi::Register(Routes& routes) {
                             save.RememberAuthor(VersionOf(SettingOf(*stored)));
                     return request.versions.empty() ? Ok() : settings(caller);
                 });
+
+    // Refuses a stored key as its provider does. Pages ask after they have saved it.
+    routes.Post("/rag/check_key", Right::Write, [this](const Caller& caller, const KeyCheckRequest& request) {
+        const auto key =
+            credentials_.Need<ai::LLMApiKey>(caller.project, "llm-apikey", request.credId, "the check of a key");
+        try {
+            ai::CheckKey(completions_, caller.project, key.product, key.apiKey);
+        } catch (const ai::ModelError& error) {
+            if (error.Why().code == "model_key")
+                base::ThrowInvalid(error.what(), base::OnPages("credentials.key_refused").With("cause", error.what()));
+        }
+        return Ok();
+    });
 
     // It calls an address that the request names, which readers of a project can't make the server do.
     routes.Post("/rag/model_list", Right::Write, [this](const Caller& caller, const ModelListRequest& request) {

@@ -4,6 +4,7 @@ namespace accounts {
 class Credentials;
 }
 namespace ai {
+class Completions;
 class LLMSettings;
 class ModelLists;
 }  // namespace ai
@@ -15,8 +16,9 @@ class Routes;
 // Which language models a project uses, and which ones its providers offer.
 class ModelApi {
 public:
-    ModelApi(accounts::Credentials& credentials, ai::LLMSettings& settings, ai::ModelLists& lists)
-        : credentials_(credentials), settings_(settings), lists_(lists) {}
+    ModelApi(accounts::Credentials& credentials, ai::LLMSettings& settings, ai::ModelLists& lists,
+             ai::Completions& completions)
+        : credentials_(credentials), settings_(settings), lists_(lists), completions_(completions) {}
 
     void Register(Routes& routes);
 
@@ -24,6 +26,7 @@ private:
     accounts::Credentials& credentials_;
     ai::LLMSettings& settings_;
     ai::ModelLists& lists_;
+    ai::Completions& completions_;
 };
 
 }  // namespace api
