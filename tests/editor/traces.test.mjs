@@ -4,7 +4,7 @@ import { after, before, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
 import { query } from "../api/people.mjs";
 import { say, startChats } from "../agents/chats.mjs";
-import { expectGone, expectVisible, pick, openBrowser, rowAction } from "./browser.mjs";
+import { choose, expectGone, expectVisible, pick, openBrowser, rowAction } from "./browser.mjs";
 import { builder, byHand, chain, tells } from "./busy_project.mjs";
 
 let chats, browser, page;
@@ -85,4 +85,37 @@ test("a run of a workflow leads to what its agents did", async () => {
   await expectGone(page.getByText("Something else"));
   await page.locator(".el-tag__close").click();
   await expectVisible(page.getByText("Something else"));
+
+  // What was said there outlasts the steps.
+  const question = page.getByRole("dialog", { name: /Delete/ });
+  for (const [row, stays] of [
+    ["Weigh the parcel", question.getByRole("link", { name: "Post office" })],
+    ["Something else", question.getByText("The conversation is kept.")],
+  ]) {
+    await rowAction(page, row, "Delete");
+    await expectVisible(stays);
+    if (row === "Weigh the parcel") assert.equal(await stays.getAttribute("href"), `#/execution/${uid}`);
+    await question.getByRole("button", { name: "Cancel" }).click();
+    await expectGone(question);
+  }
+});
+
+test("a model's key that its provider refuses is saved, and the dialog says so", async () => {
+  const { owner, models } = chats;
+  await page.goto("/#/credential_list");
+  await page.getByRole("button", { name: "New credential" }).first().click();
+  const dialog = page.getByRole("dialog", { name: "New credential" });
+  await choose(page, dialog.getByLabel("Kind"), "Language model");
+  await dialog.getByLabel("Name").fill("Support");
+  await choose(page, dialog.getByLabel("Provider"), /^DeepSeek$/);
+  await dialog.locator("input[type=password]").fill("sk-wrong");
+  const stored = async () =>
+    (await owner.post("/v1/credential/list", { limit: 10 })).list.filter(({ name }) => name === "Support");
+  await dialog.getByRole("button", { name: "Create" }).click();
+  await expectVisible(dialog.getByText(/saved, but the provider refuses this key: .+/));
+  assert.equal((await stored()).length, 1);
+  await dialog.locator("input[type=password]").fill(models.keys.deepseek);
+  await dialog.getByRole("button", { name: /Create|Save/ }).click();
+  await expectGone(dialog);
+  assert.equal((await stored()).length, 1);
 });

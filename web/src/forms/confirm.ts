@@ -11,6 +11,8 @@ interface Choice {
 export interface Question {
   title: string;
   text: string;
+  // Stands below the text, and opens beside the question.
+  link?: { label: string; path: string };
   action: string;
   // Lines that warn, listed below the text.
   warnings?: string[];
@@ -24,13 +26,14 @@ export interface Question {
 
 const maxWarnings = 5;
 
-function messageOf({ text, warnings = [], more = "test.more_faults", choice }: Question) {
-  if (warnings.length === 0 && !choice) return text;
+function messageOf({ text, link, warnings = [], more = "test.more_faults", choice }: Question) {
+  if (warnings.length === 0 && !choice && !link) return text;
   const items = warnings.slice(0, maxWarnings).map((line) => h("li", line));
   if (warnings.length > maxWarnings) items.push(h("li", t(more, { count: warnings.length - maxWarnings })));
   return () =>
     h("div", { class: "warnings" }, [
       text && h("p", text),
+      link && h("p", h("a", { href: `#${link.path}`, target: "_blank" }, link.label)),
       items.length > 0 && h("ul", items),
       choice && offer(choice),
     ]);

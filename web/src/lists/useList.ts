@@ -3,7 +3,7 @@ import { computed, reactive, ref, shallowRef, watch } from "vue";
 import { onBeforeRouteLeave, useRoute } from "vue-router";
 import { explain } from "../api/explain";
 import type { Page, Query } from "../api/page";
-import { confirmed } from "../forms/confirm";
+import { confirmed, type Question } from "../forms/confirm";
 import { useAddress } from "../state/address";
 import { composed } from "../state/composed";
 import { t } from "../state/language";
@@ -71,7 +71,7 @@ export function useList<Item, Filter extends string = never>(
   // The entry of a row's menu that deletes it, once "ask" has done so.
   const deletion = (
     name: string,
-    consequence: string,
+    consequence: string | Pick<Question, "text" | "link">,
     work: () => Promise<unknown>,
     shown = true,
     ask = confirmed,
@@ -80,7 +80,8 @@ export function useList<Item, Filter extends string = never>(
     danger: true,
     shown,
     async run() {
-      const question = { title: t("form.delete_title", { name }), text: consequence, action: t("form.delete") };
+      const about = typeof consequence === "string" ? { text: consequence } : consequence;
+      const question = { title: t("form.delete_title", { name }), action: t("form.delete"), ...about };
       if (!(await ask(question, work))) return;
       ElMessage.success(t("form.deleted", { name }));
       await refresh();

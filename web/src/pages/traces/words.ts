@@ -1,4 +1,5 @@
 import type { Span, Trace } from "../../api/agents/traces";
+import type { Question } from "../../forms/confirm";
 import type { Tab } from "../../layout/PageHeader.vue";
 import { isAdministrator, session } from "../../session/session";
 import { t, wordFor } from "../../state/language";
@@ -27,5 +28,12 @@ export const tabs = (): Tab[] => [
   ["/agent_trace/conversations", t("traces.conversations")],
   ["/agent_trace/figures", t("traces.figures")],
 ];
+
+// Where people's own words are found once a trace is deleted.
+export const whatStays = ({ executionUid, workflowName, nodeName }: Trace): Pick<Question, "text" | "link"> => {
+  if (!executionUid) return { text: t("traces.delete_text") };
+  const label = [workflowName || t("traces.open_run"), nodeName].filter(Boolean).join(" · ");
+  return { text: t("traces.delete_text_run"), link: { label, path: `/execution/${executionUid}` } };
+};
 
 export const mayDelete = (trace: Trace): boolean => isAdministrator.value || trace.user === session.me?.user;
