@@ -97,6 +97,7 @@ storage::Layout AgentScheduledTask::Table() {
                         {"weekdays", 20},
                         {"month_days", 100},
                         {"lang", 20},
+                        {"time_zone", 64},
                         {"last_status", 20},
                         {"agent_uid", 32},
                         {"last_session_uid", 32},

@@ -72,13 +72,26 @@ test("a task that an agent makes speaks the language of its person, who hears by
   const task_json = { name: "Bericht", agentUid, taskPrompt: "Zähle.", scheduleType: "daily", dayTime: "08:00" };
   const german = { send: (method, path, body) => owner.send(method, path, body, { Lang: "de" }) };
   const timeZone = "Pacific/Kiritimati";
-  const { read } = await callTools(models, german, [["create_scheduled_task", { task_json }]], { timeZone });
-  const { uid, nextRunAt, nextRunAtByUsersClock } = JSON.parse(read[0]).response;
-  const there = new Date(nextRunAt).toLocaleString("sv", { timeZone });
-  assert.equal(nextRunAtByUsersClock, there);
-  assert.match(models.questions.at(-1).messages[0].text, /user's clock: Pacific\/Kiritimati, UTC\+1400/);
-  assert.equal(query(server, `select lang from agent_scheduled_task where uid='${uid}'`), "de");
+  const calls = [
+    ["create_scheduled_task", { task_json }],
+    ["list_scheduled_tasks", { keyword: "Bericht" }],
+  ];
+  const { read } = await callTools(models, german, calls, { timeZone });
+  const task = JSON.parse(read[0]).response;
+  const there = new Date(task.nextRunAt).toLocaleString("sv", { timeZone });
+  assert.equal(task.nextRunAtByUsersClock, there);
+  assert.equal(JSON.parse(read[1]).response.list[0].nextRunAtByUsersClock, there);
+  assert.equal(query(server, `select lang from agent_scheduled_task where uid='${task.uid}'`), "de");
+
+  // Its runs have the day of that person, too.
   models.answer = () => ({ text: "Done." });
+  await runNow(task);
+  const { sessionUid } = await ended(task);
+  const now = new Date().toLocaleString("sv", { timeZone });
+  const [asked] = await messagesOf(owner, sessionUid);
+  assert.match(asked.content, new RegExp(`Triggered at: ${now.slice(0, 15)}. \\(${timeZone}\\)\n`));
+  const day = `user's clock: ${timeZone}, UTC+1400, ${new Date().toLocaleDateString("en", { weekday: "long", timeZone })}, ${now.slice(0, 10)}`;
+  assert.ok(models.questions.at(-1).messages[0].text.includes(day), day);
 });
 
 test("one run goes on at a time, and stopping its conversation ends it", async () => {
@@ -211,5 +224,9 @@ test("a killed server leaves no run going on, and catches up on nothing", async 
     ["failed", "The run was interrupted when the server stopped or no longer responded"],
   );
   assert.equal((await ended(later)).status, "success");
-  assert.deepEqual([(await runsOf(missed)).length, (await get(missed)).finished], [0, true]);
+  const [left] = await runsOf(missed);
+  assert.deepEqual([left.status, left.startedAt], ["skipped", missed.nextStart]);
+  const { finished, lastStatus, lastError } = await get(missed);
+  assert.deepEqual([finished, lastStatus, lastError], [true, "skipped", left.error]);
+  assert.match(lastError, /server wasn’t running/);
 });

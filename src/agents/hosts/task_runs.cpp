@@ -14,6 +14,7 @@
 #include "ai/models/llm_settings.h"
 #include "base/log/log.h"
 #include "base/text/values.h"
+#include "base/time_zones.h"
 #include "state/membership.h"
 
 namespace agents {
@@ -37,7 +38,9 @@ std::string LangOf(const AgentScheduledTask& task) { return base::Trim(task.lang
 }  // namespace
 
 std::string BuildScheduledTaskPrompt(base::Time now, std::int64_t number, const AgentScheduledTask& task) {
-    const std::string time = base::TimeText(now).substr(0, 16);
+    const auto distance = base::DistanceFromUtc(task.timeZone, now);
+    std::string time = (distance ? base::SecondsTextAt(*distance, now) : base::TimeText(now)).substr(0, 16);
+    if (distance) time += fmt::format(" ({})", task.timeZone);
     number = std::max<std::int64_t>(number, 1);
     if (base::Lower(task.lang).starts_with("zh"))
         return fmt::format("[定时任务] {}\n触发时间：{}\n本次为第 {} 次触发\n\n{}", task.name, time, number,
@@ -83,7 +86,9 @@ void TaskRuns::TakeDueTimes() {
 void TaskRuns::TakeDueTime(const AgentScheduledTask& task, Moment now) {
     const Moment due(std::chrono::seconds(task.nextRunAt));
     if (due <= since_) {
-        if (now - due > kMissedAfter) services_.tasks.SkipDueTime(task, now);
+        if (now - due <= kMissedAfter) return;
+        services_.tasks.SkipDueTime(task, now);
+        PruneRunHistory(task.uid);
         return;
     }
     Claim claim = NewClaim();
@@ -240,6 +245,7 @@ std::optional<Asker> TaskRuns::AskerOf(const AgentScheduledTask& task) {
                  .project = task.project,
                  .projectName = project->name,
                  .lang = LangOf(task),
+                 .timeZone = task.timeZone,
                  .mayWrite = services_.projects.WorksAs(task.project, task.userId) == task.userId};
 }
 

@@ -38,7 +38,7 @@ constexpr std::string_view kNoTools[] = {
     "begin", "decide", "execute", "relation", "goal_host", "end_session", "platform_management"};
 
 // "Monday, 2026-03-02 (CET, UTC+0100)", as the server's schedules count. A person whose clock shows another time means
-// that one by "eight in the morning".
+// that one by "eight in the morning", and its day by "yesterday".
 std::string Today(const std::string& time_zone) {
     const base::Time moment = base::Now();
     const std::time_t now = std::chrono::system_clock::to_time_t(moment);
@@ -49,8 +49,11 @@ std::string Today(const std::string& time_zone) {
     const auto distance = base::DistanceFromUtc(time_zone, moment);
     if (!distance || distance->count() == parts.tm_gmtoff) return today;
     const auto minutes = std::chrono::abs(*distance) / std::chrono::minutes(1);
-    return today + fmt::format(" on the server, by whose clock schedules go. The user's clock: {}, UTC{}{:02}{:02}",
-                               time_zone, distance->count() < 0 ? '-' : '+', minutes / 60, minutes % 60);
+    const std::time_t there = now + distance->count();
+    gmtime_r(&there, &parts);
+    const std::string_view day(text, std::strftime(text, sizeof text, "%A, %Y-%m-%d", &parts));
+    return today + fmt::format(" on the server, by whose clock schedules go. The user's clock: {}, UTC{}{:02}{:02}, {}",
+                               time_zone, distance->count() < 0 ? '-' : '+', minutes / 60, minutes % 60, day);
 }
 
 std::string LanguageName(std::string_view code) {
@@ -83,10 +86,13 @@ Section SubAgentSection() {
 
 Env WebProfiles::EnvironmentOf(const WebChatConfig& config, const WorkPlace& place) {
     // Nobody's page tells the language of those who write to a workflow's agent.
-    const std::string language = config.lang.empty()
-                                     ? services_.languages.GetLanguage(std::string(accounts::kBuiltInAdministrator))
-                                     : config.lang;
-    Env env{.language = LanguageName(language),
+    const auto language = [&] {
+        if (config.node.byStranger) return std::string("the language of the question");
+        return LanguageName(config.lang.empty()
+                                ? services_.languages.GetLanguage(std::string(accounts::kBuiltInAdministrator))
+                                : config.lang);
+    };
+    Env env{.language = language(),
             .today = Today(config.timeZone),
             .workDir = place.workDir,
             .sharedDir = place.sharedDir};
@@ -101,8 +107,10 @@ Env WebProfiles::EnvironmentOf(const WebChatConfig& config, const WorkPlace& pla
 }
 
 std::string WebProfiles::UserContext(const WebChatConfig& config) {
-    std::string text = fmt::format("Current User: {}\nProject Space: {} (ID: {})\n", config.user,
-                                   config.projectName.empty() ? config.project : config.projectName, config.project);
+    // The workflow's author is not the one who writes.
+    std::string text = config.node.byStranger ? "" : fmt::format("Current User: {}\n", config.user);
+    text += fmt::format("Project Space: {} (ID: {})\n",
+                        config.projectName.empty() ? config.project : config.projectName, config.project);
     // Only who builds workflows writes scripts for their nodes.
     if (!config.BuildsWorkflows()) return text;
     text += "Languages for the scripts of workflow nodes: ";

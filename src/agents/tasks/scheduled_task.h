@@ -30,6 +30,7 @@ struct AgentScheduledTask {
     std::int64_t endAt = 0;
     std::int64_t anchorAt = 0;  // when it was made, from which intervals count
     std::string lang;           // of its runs
+    std::string timeZone;       // of its person, as base::DistanceFromUtc takes it; "": nobody knows it
     // The due time that comes next. Whoever replaces it by the one after carries out the run.
     std::int64_t nextRunAt = 0;
     std::int64_t lastRunAt = 0;
@@ -51,9 +52,9 @@ struct AgentScheduledTask {
 };
 BOOST_DESCRIBE_STRUCT(AgentScheduledTask, (),
                       (id, uid, project, userId, name, description, taskPrompt, enabled, scheduleType, runAt,
-                       intervalSeconds, dayTime, weekdays, monthDays, startAt, endAt, anchorAt, lang, nextRunAt,
-                       lastRunAt, lastStatus, lastError, lastText, runCount, agentUid, lastSessionUid, folderUid,
-                       createAt, updateAt))
+                       intervalSeconds, dayTime, weekdays, monthDays, startAt, endAt, anchorAt, lang, timeZone,
+                       nextRunAt, lastRunAt, lastStatus, lastError, lastText, runCount, agentUid, lastSessionUid,
+                       folderUid, createAt, updateAt))
 
 // One run of a task, or a due time that was skipped.
 struct AgentScheduledTaskRun {

@@ -174,11 +174,24 @@ void ScheduledTasks::Replan(Moment now) {
 }
 
 void ScheduledTasks::SkipDueTime(const AgentScheduledTask& task, Moment now) {
-    databases_.Main().Write([&](Connection& connection) {
+    const auto skip = [&](Connection& connection) {
         const auto stored = Find(connection, task.uid);
-        if (stored && stored->nextRunAt == task.nextRunAt)
-            connection.Update<AgentScheduledTask>("next_run_at=? where id=?", NextRunOf(*stored, now), stored->id);
-    });
+        if (!stored || connection.Update<AgentScheduledTask>("next_run_at=? where id=? and next_run_at=?",
+                                                             NextRunOf(*stored, now), stored->id, task.nextRunAt) == 0)
+            return;
+        const Moment due{std::chrono::seconds(task.nextRunAt)};
+        Run missed{.uid = uids_.GenerateUid(),
+                   .taskUid = task.uid,
+                   .agentUid = task.agentUid,
+                   .triggerType = std::string(Run::kSchedule),
+                   .status = std::string(Run::kSkipped),
+                   .startedAt = due,
+                   .finishedAt = due,
+                   .error = "schedule_run_missed"};
+        SetResult(connection, missed);
+        connection.Insert(missed);
+    };
+    databases_.Main().Write(skip, kRunIsolation);
 }
 
 std::optional<ScheduledTasks::Begun> ScheduledTasks::ClaimAgentScheduledTaskRun(const AgentScheduledTask& task,

@@ -49,7 +49,7 @@ public:
     std::vector<AgentScheduledTask> GetDueTasks(triggers::Moment now);
     // Works out the coming due times anew: they are wrong when the clock was while they were worked out.
     void Replan(triggers::Moment now);
-    // Leaves this due time out.
+    // Leaves this due time out, and notes that nobody was there to take it.
     void SkipDueTime(const AgentScheduledTask& task, triggers::Moment now);
 
     struct Begun {

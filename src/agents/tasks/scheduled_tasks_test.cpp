@@ -102,6 +102,19 @@ TEST_P(ScheduledTasksTest, AChangeKeepsADueTimeThatHasCome) {
     EXPECT_EQ(NextRun(), 6 * 3600);
 }
 
+TEST_P(ScheduledTasksTest, AMissedTimeIsNotedOnce) {
+    Make(1h);
+    const AgentScheduledTask read = Stored();
+    for (int process = 0; process < 2; ++process) tasks_->SkipDueTime(read, start_ + 90min);
+    EXPECT_EQ(NextRun(), 2 * 3600);
+    const auto runs = tasks_->GetAgentScheduledTaskRuns(task_.uid, 1, 10).list;
+    ASSERT_EQ(runs.size(), 1u);
+    EXPECT_EQ(runs[0].status, Run::kSkipped);
+    EXPECT_EQ(runs[0].startedAt, start_ + 1h);
+    EXPECT_EQ(Stored().lastError, "schedule_run_missed");
+    EXPECT_EQ(Stored().runCount, 0);
+}
+
 TEST_P(ScheduledTasksTest, OneRunGoesOnAtATime) {
     Make(60s);
     const auto first = Claim(Stored(), start_ + 60s);

@@ -13,6 +13,7 @@
 #include "base/reason.h"
 #include "base/text/utf8.h"
 #include "base/text/values.h"
+#include "base/time_zones.h"
 #include "config/catalogues.h"
 #include "triggers/schedules/calendar_words.h"
 
@@ -30,8 +31,10 @@ struct AgentScheduledTaskRequest : ScheduleRequest {
     std::string description;
     std::string agentUid;
     std::string taskPrompt;
+    std::string timeZone;  // "Europe/Berlin", as the browser names it; "": as before
 };
-BOOST_DESCRIBE_STRUCT(AgentScheduledTaskRequest, (ScheduleRequest), (taskUid, name, description, agentUid, taskPrompt))
+BOOST_DESCRIBE_STRUCT(AgentScheduledTaskRequest, (ScheduleRequest),
+                      (taskUid, name, description, agentUid, taskPrompt, timeZone))
 
 namespace {
 
@@ -153,6 +156,7 @@ void Fill(agents::Bundle& agents, const Caller& caller, const AgentScheduledTask
     task.taskPrompt = request.taskPrompt;
     task.agentUid = card->uid;
     task.lang = base::FirstCharacters(caller.lang, kMaxLang);
+    if (base::DistanceFromUtc(request.timeZone, base::Now())) task.timeZone = request.timeZone;
     agents::StoreSpec(BuildSpecFromRequest(request, Now()), task);
 }
 

@@ -13,6 +13,9 @@ export function formatBytes(bytes: number): string {
   return formatNumber(bytes / 1024 ** power, { ...style, maximumFractionDigits: power && 1 });
 }
 
+// This browser's, such as "Europe/Berlin".
+export const ownTimeZone = () => Intl.DateTimeFormat().resolvedOptions().timeZone;
+
 // In its two largest units: "1 min 16 s".
 export function duration(milliseconds: number): string {
   const amount = (number: number | string, unit: string) => `${number} ${wordFor("run.unit", unit)}`;

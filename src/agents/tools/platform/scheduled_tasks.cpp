@@ -22,23 +22,33 @@ std::string PathOf(const Call& call, const char* what = "") {
 
 std::string PageSize(const Call& call) { return std::to_string(std::min(call.Limit(20), std::int64_t{200})); }
 
-// People hear by their own clock when it runs. All else is by the server's.
-std::string WithUsersTime(const Call& call, const std::string& answer) {
-    json::Value task = ResultIn(answer);
-    const json::Value* const next = task.is_object() ? task.get_object().if_contains("nextRunAt") : nullptr;
+// People hear by their own clock when it runs. All else is by the server's. False when both show the same.
+bool AddUsersTime(const Call& call, json::Object& task) {
+    const json::Value* const next = task.if_contains("nextRunAt");
     const base::Time moment = next && next->is_string() ? base::TimeFromText(next->get_string()) : base::Time();
-    if (moment == base::Time()) return answer;
+    if (moment == base::Time()) return false;
     const auto distance = base::DistanceFromUtc(call.Context().timeZone, moment);
     const std::string shown = distance ? base::SecondsTextAt(*distance, moment) : "";
-    if (shown.empty() || *next == json::Value(shown)) return answer;
-    json::Object& members = task.get_object();
-    members.emplace("nextRunAtByUsersClock", shown);
-    return WithVersionOf(json::Text({{"response", task}}), "uid", members["uid"]);
+    return !shown.empty() && *next != json::Value(shown) && task.emplace("nextRunAtByUsersClock", shown).second;
+}
+
+std::string WithUsersTime(const Call& call, const std::string& answer) {
+    json::Value task = ResultIn(answer);
+    if (!task.is_object() || !AddUsersTime(call, task.get_object())) return answer;
+    return WithVersionOf(json::Text({{"response", task}}), "uid", task.get_object()["uid"]);
+}
+
+// Its runs know the person's clock, too.
+std::string WithZone(const Call& call, const std::string& document) {
+    json::Object task = json::Parse(document).get_object();
+    task["timeZone"] = call.Context().timeZone;
+    return json::Text(task);
 }
 
 std::string ModifyTask(const Call& call) {
     const std::string path = PathOf(call);
-    json::Object task = json::Parse(call.Document("task_json", {"name", "agentUid", "taskPrompt"})).get_object();
+    const std::string& document = call.Document("task_json", {"name", "agentUid", "taskPrompt"});
+    json::Object task = json::Parse(WithZone(call, document)).get_object();
     task["version"] = call.Context().seen->DigestOf(call.Text("uid"));
     return WithUsersTime(call, call.Send({.method = "PUT", .path = path, .body = json::Text(task)}));
 }
@@ -58,13 +68,14 @@ std::vector<PlatformTool> ScheduledTaskTools() {
              const std::string& status = call.Text("status");
              if (std::ranges::find(kStatuses, status) == std::end(kStatuses))
                  base::ThrowInvalid(fmt::format("unknown status: {}. Use enabled, paused or finished", status));
-             return call.Send({.method = "GET",
-                               .path = kTasks,
-                               .query = {{"page", "1"},
-                                         {"pageSize", PageSize(call)},
-                                         {"keyword", call.Text("keyword")},
-                                         {"status", status},
-                                         {"agentUid", call.Text("agent_uid")}}});
+             const std::string answer = call.Send({.method = "GET",
+                                                   .path = kTasks,
+                                                   .query = {{"page", "1"},
+                                                             {"pageSize", PageSize(call)},
+                                                             {"keyword", call.Text("keyword")},
+                                                             {"status", status},
+                                                             {"agentUid", call.Text("agent_uid")}}});
+             return WithEachEntry(answer, [&](json::Object& task) { AddUsersTime(call, task); });
          }},
         {kPlatformSkill,
          "get_scheduled_task",
@@ -77,10 +88,11 @@ std::vector<PlatformTool> ScheduledTaskTools() {
          "tasks.md of the platform skill first.",
          {Needs("task_json", "", kObject)},
          [](const Call& call) {
-             return WithUsersTime(call,
-                                  call.Send({.method = "POST",
-                                             .path = kTasks,
-                                             .body = call.Document("task_json", {"name", "agentUid", "taskPrompt"})}));
+             return WithUsersTime(
+                 call,
+                 call.Send({.method = "POST",
+                            .path = kTasks,
+                            .body = WithZone(call, call.Document("task_json", {"name", "agentUid", "taskPrompt"}))}));
          }},
         {kPlatformSkill,
          "modify_scheduled_task",

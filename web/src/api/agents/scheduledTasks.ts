@@ -1,3 +1,4 @@
+import { ownTimeZone } from "../../state/formats";
 import { call, read, type PageText } from "../call";
 import type { Page, Query } from "../page";
 import { starting } from "../unclearStart";
@@ -52,6 +53,8 @@ export interface TaskRun {
 const path = "agent/scheduled-tasks";
 const get = <Answer>(rest: string, project?: string) => read<Answer>(path + rest, { method: "GET", project });
 const put = (rest: string, body: object) => call<ScheduledTask & Versioned>(path + rest, { method: "PUT", body });
+// By this person's clock its runs know which day it is.
+const withZone = (task: TaskRequest) => ({ ...task, timeZone: ownTimeZone() });
 const pageQuery = ({ limit, offset }: Query) => `page=${offset / limit + 1}&pageSize=${limit}`;
 
 export const listScheduledTasks = async (query: Query, status: string) => {
@@ -65,8 +68,8 @@ export const fetchScheduledTask = async (uid: string, project?: string) => {
 };
 export const taskThings = {
   fetch: (uid: string) => fetchScheduledTask(uid),
-  change: (uid: string, task: TaskRequest & { version: string }) => put(`/${uid}`, task),
-  create: async (task: TaskRequest) => (await call<ScheduledTask>(path, { body: task })).uid,
+  change: (uid: string, task: TaskRequest & { version: string }) => put(`/${uid}`, withZone(task)),
+  create: async (task: TaskRequest) => (await call<ScheduledTask>(path, { body: withZone(task) })).uid,
   search: async ({ name }: TaskRequest) =>
     ((await listScheduledTasks({ keyword: name, limit: 10, offset: 0 }, "")).list ?? []).map(({ uid }) => uid),
   together: [
