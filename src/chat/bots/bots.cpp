@@ -30,9 +30,12 @@ std::optional<Bot> Bots::Find(const Platform& platform, const std::string& proje
 
 Bot Bots::Need(const Platform& platform, const std::string& project, std::int64_t credential, std::string_view app) {
     if (auto bot = Find(platform, project, credential)) return *std::move(bot);
-    base::ThrowInvalid(credential > 0 ? fmt::format("invalid credential id:{} in app name:{} ", credential, app)
-                                      : fmt::format("no default {} credential found!", platform.key),
-                       base::Because("no_credential").At("cred").OnPages("mend.incomplete"));
+    base::ThrowInvalid(
+        credential > 0
+            ? fmt::format("invalid credential id:{} in app name:{} ", credential, app)
+            : fmt::format("no default {} credential found! Without a \"cred\" the project needs a default bot.",
+                          platform.key),
+        base::Because("no_credential").At("cred").OnPages("mend.incomplete"));
 }
 
 std::vector<Bot> Bots::All(const Platform& platform) {
