@@ -191,15 +191,45 @@ test("whoever begins a run decides whether the default agent manages the server"
   const call = (name) => () => stranger.post(`/v1/api/${owner.project}/m/${name}`);
   const manages = (tools) => ["list_env_variables", "create_workflow"].every((name) => tools.includes(name));
 
+  // Whose name and language the prompt tells.
+  const told = () => {
+    const [{ text }] = models.questions.at(-1).messages;
+    return [/^Current User: (.+)$/m.exec(text)?.[1], /^Language: reply in (.+)$/m.exec(text)[1]];
+  };
+
   const id = await offer("usual", usual);
   assert.ok(!manages(await toolsOf(call("usual"))));
   assert.deepEqual(hasOwn(), [false, false]);
+  assert.deepEqual(told(), [undefined, "the language of the question"]);
   const uid = query(server, `select uid from execution where workflow_id=${id}`);
   assert.ok(manages(await toolsOf(() => owner.post("/v1/workflow/run", { id, data: "{}" }))));
   assert.deepEqual(hasOwn(), [true, true]);
+  assert.deepEqual(told(), ["owner", "English"]);
   assert.ok(!manages(await toolsOf(() => owner.post("/v1/execution/retry", { uid }))));
   await offer("made", made);
   assert.ok(manages(await toolsOf(call("made"))));
+
+  // Forms are filled in by members, of whom some may only read.
+  const config = { label: "Item", tag: "el-input", required: true };
+  const jsonStr = JSON.stringify({ fields: [{ __vModel__: "item", __config__: config }] });
+  const { uid: form } = await owner.post("/v1/form/add", { name: "Order", jsonStr });
+  const work = node("work", "agent-app", { agent_uid: usual, input: "Hi" });
+  const workflowId = await create(node("start", "form-trigger", { form }, "work"), work);
+  const fillIn = (somebody) => () =>
+    somebody.post(
+      "/v1/form/submit",
+      { uid: form, workflowId, instId: "start", submitData: { item: "tea" } },
+      { Project: owner.project },
+    );
+  assert.ok(manages(await toolsOf(fillIn(owner))));
+  const reader = await colleague(server, admin, "reader");
+  const { url } = await owner.post("/v1/project/createInviteUrl", { uuid: owner.project });
+  await reader.get(new URL(url).pathname);
+  query(
+    server,
+    `update project_member set permission='read' where member='reader' and project_uuid='${owner.project}'`,
+  );
+  assert.ok(!manages(await toolsOf(fillIn(reader))));
 
   // What such a run calls counts alike: another workflow, a helper, and a workflow that its agent runs.
   await create(

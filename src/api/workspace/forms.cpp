@@ -1,6 +1,7 @@
 #include "api/workspace/forms.h"
 
 #include "accounts/projects/projects.h"
+#include "api/accounts/asking_runs.h"
 #include "api/frame/paging.h"
 #include "api/frame/routes.h"
 #include "api/workspace/workflow_desc.h"
@@ -89,16 +90,18 @@ struct TaskDesc {
     std::string url;
     base::Time createAt;
     base::Time updateAt;
-    std::string workflowUser;  // who asks
+    std::string workflowUser;  // whose workflow asks
     accounts::ProjectTitle project;
     std::string formName;
     std::string workflowName;  // "" for the test of one that was never saved
+    AskingRun run;
 
     static constexpr json::KeyName kJsonNames[] = {{"updateAt", "UpdateAt"}};
-    static constexpr std::string_view kJsonOptional[] = {"formName"};
+    static constexpr std::string_view kJsonOptional[] = {"formName", "run"};
 };
 BOOST_DESCRIBE_STRUCT(TaskDesc, (),
-                      (id, formInstId, name, url, createAt, updateAt, workflowUser, project, formName, workflowName))
+                      (id, formInstId, name, url, createAt, updateAt, workflowUser, project, formName, workflowName,
+                       run))
 
 struct TaskPlace {
     std::string executionUid;
@@ -118,16 +121,17 @@ struct TaskView {
     json::Value submitData;
     base::Time createAt;
     base::Time updateAt;
-    std::string workflowUser;  // who asks
+    std::string workflowUser;  // whose workflow asks
     accounts::ProjectTitle project;
     std::string formName;
     std::string workflowName;  // "" for the test of one that was never saved
+    AskingRun run;
 
-    static constexpr std::string_view kJsonOptional[] = {"formName"};
+    static constexpr std::string_view kJsonOptional[] = {"formName", "run"};
 };
 BOOST_DESCRIBE_STRUCT(TaskView, (),
                       (executionUid, instId, uid, submitter, name, status, jsonStr, submitData, createAt, updateAt,
-                       workflowUser, project, formName, workflowName))
+                       workflowUser, project, formName, workflowName, run))
 
 DesignedForm DesignOf(const Form& form) { return {form.uid, form.name, form.jsonStr}; }
 
@@ -237,9 +241,10 @@ void FormApi::RegisterTasks(Routes& routes) {
         std::vector<TaskDesc> list;
         for (const FormInstOperation& task : page.list) {
             const accounts::ProjectTitle project = projects_.GetTitle(task.project);
+            const AskingRun run = runs_.Find(caller, task.project, task.executionUid);
             list.push_back({task.id, task.formInstId, task.name, config::PublicLink(settings_, workspace::PageOf(task)),
                             WholeSeconds(task.createAt), WholeSeconds(task.updateAt), AskerOf(task, project), project,
-                            task.formName, workflows_.GetWorkflowNameById(tasks_.GetWorkflowOf(task))});
+                            task.formName, run.workflowName, run});
         }
         return List(page.total, list);
     });
@@ -253,6 +258,7 @@ void FormApi::RegisterTasks(Routes& routes) {
         json::Value answers = own.submitData.empty() ? json::Object() : json::Parse(own.submitData);
         const bool is_open = form.status == workspace::FormInst::kTodo;
         const accounts::ProjectTitle project = projects_.GetTitle(own.project);
+        const AskingRun run = runs_.Find(caller, own.project, own.executionUid);
         return Ok(TaskView{.executionUid = form.executionUid,
                            .instId = form.nodeId,
                            .uid = form.uid,
@@ -266,7 +272,8 @@ void FormApi::RegisterTasks(Routes& routes) {
                            .workflowUser = AskerOf(own, project),
                            .project = project,
                            .formName = own.formName,
-                           .workflowName = workflows_.GetWorkflowNameById(form.workflowId)});
+                           .workflowName = run.workflowName,
+                           .run = run});
     });
 }
 
@@ -301,7 +308,8 @@ Result FormApi::SubmitStart(const Caller& caller, const FormSubmission& request)
     if (workflow->project != caller.project) throw base::Error(kPermissionDenied);
     if (!workflow->enabled) throw caller.Refusal(kInvalidParams, "notice_not_enable");
     const std::string answers = AnswersOf(caller, form.jsonStr, request.submitData);
-    return Ok(json::Object{{"executionUid", tasks_.Start(*link, form, caller.user, answers)}});
+    return Ok(json::Object{{"executionUid", tasks_.Start(*link, form, caller.user, answers,
+                                                         caller.byStranger.value_or(!caller.MayWrite()))}});
 }
 
 Result FormApi::SubmitTask(const Caller& caller, const FormSubmission& request) {

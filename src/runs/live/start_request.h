@@ -64,9 +64,10 @@ struct StartRequest {
     WorkflowToRun workflow;               // a stored one may be named by its id alone
     std::string data;                     // what the start node gives
     std::optional<std::string> executor;  // on whose behalf it runs, if not on that of the workflow's owner
-    // Whether somebody begins it who is no member of the project: its agents have only what their author has chosen for
+    // Whether somebody begins it who may not change the project: its agents have only what their author has chosen for
     // them. Nothing: as the kind says.
     std::optional<bool> byStranger;
+    std::string begunBy;    // who has sent a form or pressed a button for it; "": nobody
     ParentRun parent;       // tells where the data came from; the run's end doesn't wake it
     std::string firstRun;   // of a repetition: the first run with this data
     std::string startNode;  // "" for the one of the trigger

@@ -7,6 +7,7 @@
 #include "accounts/projects/projects.h"
 #include "accounts/user.h"
 #include "base/crypto/crypto.h"
+#include "config/catalogues.h"
 #include "http/message.h"
 #include "runs/records/where_clause.h"
 #include "runs/runs.h"
@@ -59,14 +60,20 @@ std::optional<Task> WithForm(Connection& connection, Operation own) {
 
 }  // namespace
 
-json::Object SubmittedForm::Output() const {
+json::Object SubmittedForm::Output(const config::Catalogues& texts, std::string_view language) const {
     json::Array list;
-    for (const Operation& one : submissions)
+    for (const Operation& one : submissions) {
+        json::Object answers = AnswersOf(one);
+        json::Object words;
+        for (const auto& [key, answer] : answers)
+            if (answer.is_bool()) words[key] = texts.Text(language, answer == true ? "answers.yes" : "answers.no");
         list.push_back({{"opId", one.id},
                         {"user", one.user},
-                        {"submitData", AnswersOf(one)},
+                        {"submitData", std::move(answers)},
+                        {"words", std::move(words)},
                         {"status", one.status},
                         {"submitAt", base::SecondsText(one.updateAt)}});
+    }
     return {{"name", form.name},
             {"members", form.members},
             {"createAt", base::SecondsText(form.createAt)},
@@ -83,7 +90,7 @@ std::string PageOf(const Operation& task) {
 }
 
 std::string FormTasks::Start(const FormWorkflowMap& link, const Form& form, const std::string& user,
-                             const std::string& answers) {
+                             const std::string& answers, bool by_stranger) {
     const auto store = [&](Connection& connection, const std::string& uid) {
         FormInst start{.workflowId = link.workflowId,
                        .executionUid = uid,
@@ -105,8 +112,12 @@ std::string FormTasks::Start(const FormWorkflowMap& link, const Form& form, cons
                              .status = Operation::kSubmitted};
         connection.Insert(submission);
     };
-    return runs_.CreateExecution(
-        {.kind = runs::StartKind::Outside, .workflow = {.id = link.workflowId}, .data = answers, .extraWrite = store});
+    return runs_.CreateExecution({.kind = runs::StartKind::Outside,
+                                  .workflow = {.id = link.workflowId},
+                                  .data = answers,
+                                  .byStranger = by_stranger,
+                                  .begunBy = user,
+                                  .extraWrite = store});
 }
 
 void FormTasks::CopyStart(Connection& connection, const std::string& from_uid, const std::string& to_uid) {
@@ -172,13 +183,6 @@ std::optional<Task> FormTasks::GetTask(const TaskOwner& owner, const std::string
     for (storage::Database* database : databases_.All())
         if (auto found = database->Read(find)) return found;
     return std::nullopt;
-}
-
-std::int64_t FormTasks::GetWorkflowOf(const Operation& task) {
-    const auto form = databases_.OfProject(task.project).Read([&](Connection& connection) {
-        return connection.Value<std::int64_t>("select workflow_id from form_inst where id=?", task.formInstId);
-    });
-    return form.value_or(0);
 }
 
 bool FormTasks::Close(const Task& task, std::int64_t status, const std::string& answers) {

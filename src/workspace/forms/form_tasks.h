@@ -13,6 +13,9 @@
 #include "workspace/forms/form.h"
 #include "workspace/forms/form_inst.h"
 
+namespace config {
+class Catalogues;
+}
 namespace runs {
 class Runs;
 }
@@ -24,8 +27,9 @@ struct SubmittedForm {
     FormInst form;
     std::vector<FormInstOperation> submissions;
 
-    // What a node hands on to the nodes after it.
-    json::Object Output() const;
+    // What a node hands on to the nodes after it. Beside the answers stand the words for those that are yes or no, for
+    // texts that people read.
+    json::Object Output(const config::Catalogues& texts, std::string_view language) const;
 };
 
 // Somebody's task and its form.
@@ -52,9 +56,10 @@ class FormTasks final : public accounts::DataOwner {
 public:
     FormTasks(storage::Databases& databases, runs::Runs& runs) : databases_(databases), runs_(runs) {}
 
-    // Starts the workflow whose first node is `link`. Returns the uid of the run.
+    // Starts the workflow whose first node is `link`. Returns the uid of the run, which has a stranger's rights if
+    // `user` may not change the project.
     std::string Start(const FormWorkflowMap& link, const Form& form, const std::string& user,
-                      const std::string& answers);
+                      const std::string& answers, bool by_stranger);
     // The same submission starts another run.
     static void CopyStart(storage::Connection& connection, const std::string& from_uid, const std::string& to_uid);
 
@@ -71,8 +76,6 @@ public:
     // With an `id` of 0, the one that is still open, else the newest.
     std::optional<Task> GetTask(const TaskOwner& owner, const std::string& execution_uid, const std::string& node_id,
                                 std::int64_t id = 0);
-    // The id of the workflow that asks; 0 for the test of one that was never saved.
-    std::int64_t GetWorkflowOf(const FormInstOperation& task);
     // False when it isn't open any more.
     bool Submit(const Task& task, const std::string& answers) {
         return Close(task, FormInstOperation::kSubmitted, answers);
