@@ -10,11 +10,13 @@ import { listDataTables } from "../api/workspace/dataTables";
 import { listForms } from "../api/workspace/forms";
 import { listSnippets } from "../api/workspace/snippets";
 import { findProblems, scopeOf } from "../workflow/checks/problems";
+import { findOpenings } from "../workflow/checks/strangers";
 import { typeOf } from "../workflow/customTypes";
 import type { Workflow } from "../workflow/document";
 import { customTypes, isBuiltIn } from "../workflow/nodeTypes";
 import { listOf, type Resources } from "../workflow/resources";
 import { settingsOf } from "../workflow/settings";
+import { fetchFormsOf } from "./state/useForms";
 
 // What the check of a workflow needs from the server.
 
@@ -51,15 +53,20 @@ export function chosenLists({ apps }: Workflow): List[] {
   return [...new Set(apps.flatMap(settingsOf).flatMap(({ kind }) => listOf[kind] ?? []))];
 }
 
-// The faults of a document that isn't on the canvas, one line for each node. A list that can't be fetched is left out.
-export async function checkStored(workflow: Workflow, workflowId: number): Promise<string[]> {
+// Lines of text, each with the name of its node.
+export const inLines = ({ apps }: Workflow, found: Map<string, string[]>): string[] =>
+  apps.flatMap(({ instId, name }) => (found.has(instId) ? `${name}: ${found.get(instId)!.join(" ")}` : []));
+
+// The faults of a document that isn't on the canvas and what it gives to strangers, one line for each node. A list that
+// can't be fetched is left out.
+export async function checkStored(workflow: Workflow, workflowId: number) {
   await loadCustomTypes(workflow);
   const resources: Resources = {};
   const load = async (list: List) => Object.assign(resources, { [list]: await fetchList[list](workflowId) });
+  const forms = fetchFormsOf(workflow);
   await Promise.allSettled([...chosenLists(workflow), ...variableLists].map(load));
-  const problems = findProblems(workflow, scopeOf(workflow, resources, workflowId));
-  return workflow.apps.flatMap(({ instId, name }) => {
-    const texts = problems.get(instId);
-    return texts ? `${name}: ${texts.join(" ")}` : [];
-  });
+  return {
+    faults: inLines(workflow, findProblems(workflow, scopeOf(workflow, resources, workflowId, await forms))),
+    openings: inLines(workflow, findOpenings(workflow, resources)),
+  };
 }

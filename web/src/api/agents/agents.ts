@@ -1,3 +1,4 @@
+import { ownTimeZone } from "../../state/formats";
 import { uploadDocument } from "../ai/knowledge";
 import { call, type PageText, read, stream } from "../call";
 import type { Versioned } from "../versions";
@@ -96,7 +97,7 @@ export interface Saying {
 }
 
 export const chat = (saying: Saying, take: (event: AgentEvent) => void, signal: AbortSignal) =>
-  stream("agent/chat", { timeZone: Intl.DateTimeFormat().resolvedOptions().timeZone, ...saying }, take, signal);
+  stream("agent/chat", { timeZone: ownTimeZone(), ...saying }, take, signal);
 
 const put = <Answer = object>(path: string, body: object) => call<Answer>(`agent/${path}`, { method: "PUT", body });
 const remove = (path: string) => call(`agent/${path}`, { method: "DELETE" });
@@ -188,7 +189,7 @@ export interface AgentCard {
   componentCount?: number;
 }
 interface ListedAgent extends AgentCard {
-  runsCommands: boolean; // itself, or by an agent that it calls
+  allTools: string[]; // of its own and of the agents that it calls
 }
 
 async function listCards<Card extends { name: string }>(query: string) {
@@ -198,7 +199,7 @@ async function listCards<Card extends { name: string }>(query: string) {
 export const listAgents = (withParts = false) => listCards<ListedAgent>(withParts ? "?includeSubAgents=1" : "");
 // Those that a stored workflow can use: its author's, whoever edits it.
 export const listAgentsFor = (workflowId: number) =>
-  listCards<Pick<ListedAgent, "uid" | "name" | "runsCommands" | "isDefault">>(`?workflowId=${workflowId}`);
+  listCards<Pick<ListedAgent, "uid" | "name" | "allTools" | "isDefault">>(`?workflowId=${workflowId}`);
 export const listSkills = async () =>
   (await read<{ list: { name: string; dir: string }[] | null }>("system/skills", { method: "GET" })).list ?? [];
 export async function fetchAgent(uid: string, project?: string) {

@@ -70,7 +70,8 @@ export function provideEditor(first: Workflow, readOnly: boolean) {
   const heat = shallowRef(new Map<string, Heat>());
 
   const resources = useResources(unmoved, workflowId, readOnly);
-  const scope = computed(() => scopeOf(unmoved.value, resources.known.value, workflowId.value));
+  const known = useForms(unmoved, () => resources.known.value.forms);
+  const scope = computed(() => scopeOf(unmoved.value, resources.known.value, workflowId.value, known.forms.value));
   const problems = computed(() => (readOnly ? new Map<string, string[]>() : findProblems(unmoved.value, scope.value)));
 
   const openings = computed(() => (readOnly ? new Map<string, string[]>() : findOpenings(unmoved.value, scope.value)));
@@ -87,7 +88,6 @@ export function provideEditor(first: Workflow, readOnly: boolean) {
     return { ...failure, text: (setting && sourceProblem(node, setting, ranWith)) || failure.text };
   }
 
-  const known = useForms(unmoved, () => resources.known.value.forms);
   const values = useValues(workflow, run, known, () => resources.known.value);
 
   // A new node may have the id of a deleted one, but not its results.

@@ -5,6 +5,7 @@ import { connectionsOf } from "../connections";
 import { columnProblem, isBlankRow, isOfRows, missingId } from "../dataTables";
 import { begins, liveStart, type Condition, type Node, type Workflow } from "../document";
 import { neverGives } from "../examples";
+import type { FormField } from "../forms/formData";
 import { isInLoop, TooIntricate } from "../graph";
 import {
   customTypes,
@@ -18,13 +19,14 @@ import {
   type Setting,
 } from "../nodeTypes";
 import { choiceProblem, findCredential, projectDefault, variableProblem, type Resources } from "../resources";
-import { lacksBody } from "../samples";
+import { lacksBody, type Forms } from "../samples";
 import { needsStandard, settingsOf } from "../settings";
 import { decimal, namelessParameter, parameterProblem } from "../values/commandParameters";
 import { asText, expressionsIn, sourceOf } from "../values/expression";
 import { isJson } from "../values/json";
 import { scheduleProblem, withoutWords } from "../values/schedule";
 import { readTable, tables } from "../values/tables";
+import { questionOf } from "../words";
 import {
   answersCustomers,
   hasOwnChat,
@@ -33,6 +35,7 @@ import {
   unheardAgents,
   unseenAnswers,
 } from "./chatAnswers";
+import { emptyAnswerProblem } from "./emptyAnswers";
 import { deadEndsAfterFailures, meetingsInLoops } from "./flow";
 import { closedJoins, earlyMeetings, endedBranches } from "./joins";
 import { endsWithoutLoop } from "./loopEnds";
@@ -97,15 +100,18 @@ export interface Fault {
 // What a setting may refer to.
 export interface Scope extends Resources {
   nodeIds: Set<string>;
+  // The question of a form whose answer an expression reads.
+  questionOf: (expression: string) => FormField | undefined;
   // With which runs begin.
   start?: Node;
 }
 
-export const scopeOf = (workflow: Workflow, resources: Resources, ownId = 0): Scope => ({
+export const scopeOf = (workflow: Workflow, resources: Resources, ownId = 0, forms?: Forms): Scope => ({
   ...resources,
   // A workflow that calls itself counts as enabled: it is whenever the call happens.
   workflows: resources.workflows?.map((each) => (each.id === ownId ? { ...each, enabled: true } : each)),
   nodeIds: new Set(workflow.apps.map((node) => node.instId)),
+  questionOf: (expression) => questionOf(workflow, expression, forms),
   start: liveStart(workflow),
 });
 
@@ -158,6 +164,7 @@ export function settingFault(node: Node, setting: Setting, scope: Scope): Fault 
     columnProblem(node, setting, value, scope) ||
     misfit(setting, value) ||
     callProblem(node, setting, value, scope) ||
+    emptyAnswerProblem(node, setting, value, scope.questionOf) ||
     thousandsProblem(node, setting, value, scope);
   return text ? { missing: false, text } : undefined;
 }
