@@ -43,6 +43,20 @@ test("a project's settings are kept by provider, the one it uses first", async (
   }
 });
 
+test("a stored key is refused as its provider does, and by nobody who can't be reached", async () => {
+  const check = async (api_key) => {
+    const parameters = { product: "openai", api_key };
+    const credId = await owner.post("/v1/credential/create", { name: api_key, template: "llm-apikey", parameters });
+    return owner.post("/v1/rag/check_key", { credId });
+  };
+  assert.deepEqual(await check(models.keys.openai), {});
+  const { text } = (await check("planted-key")).error;
+  assert.equal(text.key, "credentials.key_refused");
+  assert.match(text.values.cause, /Incorrect API key provided/);
+  models.replies.push({ status: 503 });
+  assert.deepEqual(await check(models.keys.openai), {});
+});
+
 test("a provider's models are listed with the project's key", async () => {
   const add = (product, api_key) =>
     owner.post("/v1/credential/create", { name: product, template: "llm-apikey", parameters: { product, api_key } });

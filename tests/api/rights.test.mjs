@@ -55,6 +55,7 @@ GET:/v1/workflow/engines                             ok       ok       ok       
 /v1/workflow/list                                    ok       ok       ok       ok       denied   sign-in
 /v1/workflow/total_list                              ok       ok       ok       ok       denied   sign-in
 /v1/workflow/naming_person                           ok       ok       ok       ok       denied   sign-in  {"name":"x"}
+/v1/workflow/naming_account                          ok       denied   denied   denied   denied   sign-in  {"name":"x"}
 /v1/workflow/api_module_list                         ok       ok       ok       ok       denied   sign-in
 /v1/workflow/api_list                                ok       ok       ok       ok       denied   sign-in
 /v1/workflow/cron_list                               ok       ok       ok       ok       denied   sign-in
@@ -130,6 +131,7 @@ GET:/v1/chatbot/list                                 ok       ok       ok       
 /v1/user/get_llm_setting                             ok       ok       ok       ok       denied   sign-in
 /v1/user/set_llm_setting                             ok       ok       denied   ok       denied   sign-in
 /v1/rag/model_list                                   ok       ok       denied   ok       denied   sign-in
+/v1/rag/check_key                                    failed   failed   denied   failed   denied   sign-in
 /v1/rag/knowledge_list                               ok       ok       ok       ok       denied   sign-in
 /v1/rag/add_knowledge                                failed   failed   denied   failed   denied   sign-in  {"fileId":"x"}
 /v1/rag/update_knowledge                             invalid  invalid  denied   invalid  denied   sign-in  {"id":4711}
