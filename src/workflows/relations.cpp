@@ -247,6 +247,34 @@ bool HasTool(const AppData& app, const NodeTypes& types, std::int64_t tool) {
     });
 }
 
+// A number, the same as text, or a list of such.
+bool Chooses(const json::Value& value, std::int64_t id) {
+    if (const json::Array* list = value.if_array())
+        return std::ranges::any_of(*list, [&](const json::Value& one) { return Chooses(one, id); });
+    const std::string number = std::to_string(id);
+    return value.is_string() ? base::Trim(value.get_string()) == number : json::Text(value) == number;
+}
+
+bool HasKnowledge(const AppData& app, const NodeTypes& types, std::int64_t knowledge) {
+    return std::ranges::any_of(types.Traits(app.template_).settings, [&](const NodeSetting& setting) {
+        const bool is_choice = setting.kind == "knowledge" || setting.kind == "knowledges";
+        const json::Value* value = is_choice ? app.parameters.if_contains(setting.key) : nullptr;
+        return value && Chooses(*value, knowledge);
+    });
+}
+
+template <class Test>
+std::vector<NamedNode> NodesThat(storage::Databases& databases, std::string_view project, const Test& test) {
+    std::vector<NamedNode> found;
+    databases.Main().Read([&](storage::Connection& connection) {
+        ForEachRow(connection, project, [&](const Row& row) {
+            for (const AppData& app : DocumentOf(row).apps)
+                if (test(app)) found.push_back({row.name, app.name});
+        });
+    });
+    return found;
+}
+
 void AddDegrees(WorkflowRelationGraph& graph) {
     std::unordered_map<std::int64_t, std::int64_t> in;
     std::unordered_map<std::int64_t, std::int64_t> out;
@@ -334,14 +362,12 @@ std::vector<WorkflowName> GetWorkflowsNaming(storage::Databases& databases, cons
 
 std::vector<NamedNode> GetNodesWithTool(storage::Databases& databases, const NodeTypes& types, std::string_view project,
                                         std::int64_t tool) {
-    std::vector<NamedNode> found;
-    databases.Main().Read([&](storage::Connection& connection) {
-        ForEachRow(connection, project, [&](const Row& row) {
-            for (const AppData& app : DocumentOf(row).apps)
-                if (HasTool(app, types, tool)) found.push_back({row.name, app.name});
-        });
-    });
-    return found;
+    return NodesThat(databases, project, [&](const AppData& app) { return HasTool(app, types, tool); });
+}
+
+std::vector<NamedNode> GetNodesWithKnowledge(storage::Databases& databases, const NodeTypes& types,
+                                             std::string_view project, std::int64_t knowledge) {
+    return NodesThat(databases, project, [&](const AppData& app) { return HasKnowledge(app, types, knowledge); });
 }
 
 }  // namespace workflows

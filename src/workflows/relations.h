@@ -63,5 +63,8 @@ struct NamedNode {
 };
 std::vector<NamedNode> GetNodesWithTool(storage::Databases& databases, const NodeTypes& types, std::string_view project,
                                         std::int64_t tool);
+// The nodes that look things up in this knowledge base, and those whose agents may.
+std::vector<NamedNode> GetNodesWithKnowledge(storage::Databases& databases, const NodeTypes& types,
+                                             std::string_view project, std::int64_t knowledge);
 
 }  // namespace workflows

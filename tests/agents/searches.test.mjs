@@ -66,6 +66,18 @@ test("an agent gets as many results as the project has chosen, unless it asks fo
   assert.match(await call("web_search", { keyword: "woods", limit: 3 }), /showing 3\)/);
 });
 
+test("an agent gets as many passages as the knowledge base says, unless it asks for more", async () => {
+  const parameters = { product: "openai", api_key: models.keys.openai };
+  const llmCredId = await owner.post("/v1/credential/create", { name: "E", template: "llm-apikey", parameters });
+  const text = Array.from({ length: 40 }, (_, at) => `Paragraph ${at} is about a wood.`).join("\n\n");
+  const { fileId } = await owner.upload("/v1/user/upload", {}, "woods.txt", text);
+  const { id } = await owner.post("/v1/rag/add_knowledge", { fileId, llmCredId, chunkSize: 60, topK: 7 });
+  query(server, `update agent set knowledges='[${id}]'`);
+  const search = (more) => call("search_knowledge", { knowledge_id: `${id}`, query: "a wood", ...more });
+  assert.match(await search(), /Found 7 results/);
+  assert.match(await search({ top_k: 9 }), /Found 9 results/);
+});
+
 test("a knowledge base answers with its passages", async () => {
   const llmCredId = await owner.post("/v1/credential/create", {
     name: "Embeddings",
@@ -82,6 +94,13 @@ test("a knowledge base answers with its passages", async () => {
     new RegExp(
       `^The knowledge search is executed\\.\nOutput:\nFound 1 results in knowledge base 'Prices' \\(ID: ${id}\\) for query: ${escaped}\n\n--- Result 1 \\(Score: 0\\.\\d{4}\\) ---\nA licence costs nothing\\.\n\n\nError:<nil>$`,
     ),
+  );
+  // Another provider was chosen, with which the document hasn't been read: its words answer.
+  const parameters = { product: "deepseek", api_key: models.keys.deepseek };
+  await owner.post("/v1/credential/modify", { id: llmCredId, name: "Embeddings", template: "llm-apikey", parameters });
+  assert.match(
+    await call("search_knowledge", { knowledge_id: `${id}`, query: asked }),
+    /--- Result 1 ---\nA licence costs nothing\.\n\n\nError:<nil>$/,
   );
   assert.match(
     await call("search_knowledge", { knowledge_id: "abc", query: asked }),

@@ -133,12 +133,14 @@ GET:/v1/chatbot/list                                 ok       ok       ok       
 /v1/rag/model_list                                   ok       ok       denied   ok       denied   sign-in
 /v1/rag/check_key                                    failed   failed   denied   failed   denied   sign-in
 /v1/rag/knowledge_list                               ok       ok       ok       ok       denied   sign-in
+/v1/rag/outdated_knowledge                           ok       ok       ok       ok       denied   sign-in
 /v1/rag/add_knowledge                                failed   failed   denied   failed   denied   sign-in  {"fileId":"x"}
 /v1/rag/update_knowledge                             invalid  invalid  denied   invalid  denied   sign-in  {"id":4711}
 /v1/rag/rename_knowledge                             invalid  invalid  denied   invalid  denied   sign-in  {"id":4711}
 /v1/rag/delete_knowledge                             ok       ok       denied   ok       denied   sign-in  {"ids":[]}
 GET:/v1/rag/knowledge/1                              denied   denied   denied   denied   denied   sign-in
 GET:/v1/rag/knowledge_chunks/1                       denied   denied   denied   denied   denied   sign-in
+GET:/v1/rag/knowledge_users/1                        ok       ok       ok       ok       denied   sign-in
 /v1/user/get_web_search_setting                      ok       ok       ok       ok       denied   sign-in
 /v1/user/set_web_search_setting                      ok       ok       denied   ok       denied   sign-in
 /v1/user/get_web_search_usage                        ok       ok       ok       ok       denied   sign-in

@@ -132,6 +132,85 @@ test("with a minimum match, telling words find a passage, and a question about s
     assert.match((await ask(id, question)).output.content, answer, question);
 });
 
+test("an article's number finds its row below the names of the columns, also in a long question", async () => {
+  const rows = Array.from({ length: 300 }, (_, at) => [`BK-${7000 + at * 7}`, "Thermometer Terra", at, at * 2, at % 9]);
+  const list = [["Article", "Name", "Dealer price", "Retail price", "Stock"], ...rows];
+  const { id } = await add("prices.csv", list.map((row) => row.join(";")).join("\n"), { chunkSize: 400 });
+  const { chunks } = await owner.get(`/v1/rag/knowledge_chunks/${id}`);
+  assert.ok(chunks.length > 20 && chunks.every(({ content }) => content.length <= 400));
+  for (const [number, ...cells] of [rows[0], rows[123], rows[299]])
+    for (const question of [
+      `Price of ${number}`,
+      `My brother wants a thermometer like my Terra. What is the retail price of ${number}, and is it in stock?`,
+    ]) {
+      const [first] = (await ask(id, question, { top_k: 1 })).output.results;
+      const lines = first.pageContent.split("\n");
+      assert.equal(lines[0], list[0].join("\t"));
+      assert.ok(lines.includes([number, ...cells].join("\t")), question);
+    }
+});
+
+test("words answer until a document whose provider has changed is read again", async () => {
+  const parameters = { product: "openai", api_key: models.keys.openai };
+  const key = { name: "Changing", template: "llm-apikey", parameters };
+  const llmCredId = await owner.post("/v1/credential/create", key);
+  const { id } = await add("changing.txt", `${manual} Changing.`, { llmCredId });
+  const outdated = async () => (await owner.post("/v1/rag/outdated_knowledge")).find((base) => base.id === id);
+  assert.equal(await outdated(), undefined);
+  for (const [product, isAble] of [
+    ["kimi", false],
+    ["qwen", true],
+  ]) {
+    const changed = { ...key, id: llmCredId, parameters: { product, api_key: models.keys[product] } };
+    assert.equal((await owner.post("/v1/credential/modify", changed))?.error, undefined);
+    assert.match((await ask(id, "restart the server")).output.content, /quenrift restart/);
+    assert.match((await ask(id, "sourdough")).error, /no model for knowledge bases|made with/);
+    const base = await outdated();
+    assert.equal(Boolean((await owner.post("/v1/rag/update_knowledge", base)).error), !isAble);
+  }
+  assert.equal(await outdated(), undefined);
+  assert.equal((await ask(id, "sourdough")).error, "");
+});
+
+test("a document that the former version has read is searchable, and read again if it would be read otherwise", async () => {
+  const { id } = await add("former.csv", "Article;Price\nBK-7;12");
+  const text = await add("former.txt", `${manual} Former.`);
+  for (const base of [id, text.id]) {
+    const file = join(server.folder, (await fetchBase(base)).filePath, "meta.json");
+    const { reading, ...meta } = JSON.parse(readFileSync(file, "utf8"));
+    assert.equal(reading, 1);
+    writeFileSync(file, JSON.stringify(meta));
+  }
+  assert.match((await ask(id, "What does BK-7 cost?")).output.content, /12/);
+  const outdated = await owner.post("/v1/rag/outdated_knowledge");
+  assert.deepEqual(
+    [outdated.some((base) => base.id === id), outdated.some((base) => base.id === text.id)],
+    [true, false],
+  );
+  await owner.post(
+    "/v1/rag/update_knowledge",
+    outdated.find((base) => base.id === id),
+  );
+  assert.ok(!(await owner.post("/v1/rag/outdated_knowledge")).some((base) => base.id === id));
+});
+
+test("whoever deletes a base learns which agents and nodes would miss it", async () => {
+  const { id } = await add("missed.txt", `${manual} Missed.`);
+  const apps = [
+    node("start", "start-trigger", {}, "search"),
+    node("search", "knowledge-retrieval", { knowledge_id: id, query: "x" }, "agent"),
+    node("agent", "quenrift-agent", { knowledges: [id + 1, id] }),
+  ];
+  await owner.post("/v1/workflow/create", { name: "Support", desc: "", engine: "standard", apps });
+  const usual = (await owner.get("/v1/agent/list")).list.find(({ isDefault }) => isDefault);
+  assert.deepEqual(await owner.get(`/v1/rag/knowledge_users/${id}`), [
+    usual.name,
+    "Support › search",
+    "Support › agent",
+  ]);
+  assert.deepEqual(await owner.get(`/v1/rag/knowledge_users/${id + 1}`), ["Support › agent"]);
+});
+
 test("two bases of one text share their files until the last one is deleted", async () => {
   const text = `${manual} Ask twice.`;
   const [first, second] = [await add("a.txt", text), await add("b.txt", text, { name: "Again" })];
@@ -280,6 +359,7 @@ test("documents of each form are read", async () => {
   const word = (root, content) =>
     `<w:${root} xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main">${content}</w:${root}>`;
   const paragraph = (text, more = "") => `<w:p><w:r><w:t>${text}</w:t></w:r>${more}</w:p>`;
+  const struck = (text) => `<w:p><w:r><w:rPr><w:strike/></w:rPr><w:t>${text}</w:t></w:r></w:p>`;
   const refer = (kind, id) => `<w:r><w:${kind}Reference w:id="${id}"/></w:r>`;
   const row = (...cells) => `<w:tr>${cells.map((cell) => `<w:tc>${cell}</w:tc>`).join("")}</w:tr>`;
   const trees = {
@@ -289,7 +369,7 @@ test("documents of each form are read", async () => {
         <w:tbl>${row(paragraph("Tree"), paragraph("Height"), paragraph("Leaves"))}
           ${row(paragraph("Oak") + paragraph("(old)", refer("footnote", 3)), "<w:p/>", paragraph("lobed"))}
           ${row(`<w:tbl>${row(paragraph("Red"), paragraph("beech"))}</w:tbl><w:p/>`, paragraph("30 m"), "<w:p/>")}
-        </w:tbl>${paragraph("grow", refer("footnote", 9))}</w:body>`,
+        </w:tbl>${paragraph("grow", refer("footnote", 9))}${struck("not here")}</w:body>`,
     ),
     "word/footnotes.xml": word(
       "footnotes",
@@ -317,7 +397,7 @@ endstream endobj
 trailer<</Root 1 0 R>>`;
   const page = `<!doctype html><html><head><title>Fruit</title><style>p { color: red }</style></head><body>
     <script>document.write("<p>no</p>")</script><p>Apples &amp;
-    <b>pears</b><table><tr><td>are<td>ripe<tr><td>in<td>may</table></body></html>`;
+    <b>pears</b><table><tr><td>are<td>ripe<tr><td>in<td><del>June</del> may</table></body></html>`;
   for (const [name, content, expected] of [
     ["trees.docx", zip("trees.docx", trees), treesText],
     ["rivers.pdf", pdf, "Rivers flow"],

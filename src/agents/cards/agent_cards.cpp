@@ -75,6 +75,18 @@ std::vector<AgentCard> AgentCards::GetAgentsWithTool(const std::string& project,
     return cards;
 }
 
+std::vector<AgentCard> AgentCards::GetAgentsWithKnowledge(const std::string& project, std::int64_t knowledge) {
+    auto cards = databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.Select<AgentCard>("where project_id=? and knowledges like ? order by id", project,
+                                            fmt::format("%{}%", knowledge));
+    });
+    std::erase_if(cards, [&](const AgentCard& card) {
+        const std::vector<std::int64_t> chosen = ParseInt64Array(card.knowledges);
+        return std::ranges::find(chosen, knowledge) == chosen.end();
+    });
+    return cards;
+}
+
 std::vector<AgentCard> AgentCards::GetAgentComponents(const std::string& uid) {
     if (uid.empty()) return {};
     return databases_.Main().Read([&](storage::Connection& connection) {

@@ -27,6 +27,8 @@ public:
     std::vector<AgentCard> GetAgentList(const std::string& user, const std::string& project);
     // Those of everybody in the project that have chosen this tool of a workflow.
     std::vector<AgentCard> GetAgentsWithTool(const std::string& project, std::int64_t tool);
+    // The same for a knowledge base.
+    std::vector<AgentCard> GetAgentsWithKnowledge(const std::string& project, std::int64_t knowledge);
     // Those that exist only as parts of this one.
     std::vector<AgentCard> GetAgentComponents(const std::string& uid);
 

@@ -15,8 +15,11 @@ std::string FormatSearchKnowledgeResponse(const ai::SearchKnowledgeResponse& res
     if (response.results.empty()) return fmt::format("No relevant content found {}", where);
     std::string text = fmt::format("Found {} results {}\n\n", response.results.size(), where);
     int number = 0;
-    for (const ai::SearchKnowledgeResult& result : response.results)
-        text += fmt::format("--- Result {} (Score: {:.4f}) ---\n{}\n\n", ++number, result.score, result.pageContent);
+    for (const ai::SearchKnowledgeResult& result : response.results) {
+        // Without one, its words have found it.
+        const std::string score = result.score != 0 ? fmt::format(" (Score: {:.4f})", result.score) : "";
+        text += fmt::format("--- Result {}{} ---\n{}\n\n", ++number, score, result.pageContent);
+    }
     return text;
 }
 
@@ -45,7 +48,8 @@ void AddSearchKnowledge(Tools& tools, const BuiltinServices& services) {
                                    "need to find domain-specific knowledge or documentation.",
                     .params = {{"knowledge_id", true, "", "The ID of the knowledge base to search"},
                                {"query", true, "", "The search query"},
-                               {"top_k", false, "", "The number of top results to return (default 5)"}},
+                               {"top_k", false, "",
+                                "The number of top results to return (default: what the knowledge base says)"}},
                     .run = search});
 }
 

@@ -30,7 +30,8 @@ std::string_view BytesOf(const std::vector<T>& numbers) {
 
 bool BaseMeta::IsLike(const BaseMeta& other) const {
     const auto key = [](const BaseMeta& meta) {
-        return std::tie(meta.store, meta.provider, meta.model, meta.url, meta.cut.sep, meta.cut.size, meta.cut.overlap);
+        return std::tie(meta.store, meta.provider, meta.model, meta.url, meta.cut.sep, meta.cut.size, meta.cut.overlap,
+                        meta.reading);
     };
     return key(*this) == key(other);
 }

@@ -14,6 +14,9 @@ namespace ai {
 
 // How a knowledge base was made. It's the last file to be written: a folder without one holds no whole base.
 struct BaseMeta {
+    // Counts the ways in which documents were read so far. With a higher number, the others have to be read again.
+    static constexpr std::int64_t kReading = 1;
+
     std::string store = "embedded";  // or "qdrant"
     std::string provider;            // of the embedding model
     std::string model;
@@ -21,11 +24,12 @@ struct BaseMeta {
     std::int64_t dimension = 0;
     std::int64_t chunks = 0;
     ChunkSettings cut;
+    std::int64_t reading = 0;
 
     // Whether both give the same vectors for the same text.
     bool IsLike(const BaseMeta& other) const;
 };
-BOOST_DESCRIBE_STRUCT(BaseMeta, (), (store, provider, model, url, dimension, chunks, cut))
+BOOST_DESCRIBE_STRUCT(BaseMeta, (), (store, provider, model, url, dimension, chunks, cut, reading))
 
 // The folder of one knowledge base within the files of its project.
 class BaseFiles {

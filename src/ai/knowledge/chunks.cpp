@@ -100,51 +100,91 @@ private:
     const std::function<void(const Piece&)> take_;
 };
 
-bool IsBlank(char c) { return c == ' ' || c == '\n' || c == '\t' || c == '\r'; }
+constexpr std::string_view kBlanks = " \n\t\r";
 
-// Where the end of a chunk is repeated: so many characters before its end, or at the beginning of the next word.
-Piece Repeated(std::string_view text, const Piece& chunk, std::int64_t overlap) {
+bool IsBlank(char c) { return kBlanks.find(c) != kBlanks.npos; }
+
+// Where the end of a chunk is repeated: so many characters before its end, or behind the next of these separators.
+Piece Repeated(std::string_view text, const Piece& chunk, std::int64_t overlap, std::string_view separators) {
     Piece repeated{chunk.end, chunk.end, chunk.last, chunk.last};
     while (repeated.begin > chunk.begin && repeated.Characters() < overlap) {
         do --repeated.begin;
         while ((static_cast<unsigned char>(text[repeated.begin]) & 0xC0) == 0x80);
         --repeated.first;
     }
-    const auto word = text.substr(repeated.begin, chunk.end - repeated.begin).find_first_of(" \n\t");
-    if (word == text.npos || (repeated.begin > 0 && IsBlank(text[repeated.begin - 1]))) return repeated;
-    repeated.first += CountCharacters(text.substr(repeated.begin, word + 1));
-    repeated.begin += word + 1;
+    const auto next = text.substr(repeated.begin, chunk.end - repeated.begin).find_first_of(separators);
+    const bool is_behind_one = repeated.begin > 0 && separators.find(text[repeated.begin - 1]) != separators.npos;
+    if (next == text.npos || is_behind_one) return repeated;
+    repeated.first += CountCharacters(text.substr(repeated.begin, next + 1));
+    repeated.begin += next + 1;
     return repeated;
 }
 
+// What stands above the chunks that begin among the rows of a table, within half of what a chunk may hold.
+class Names {
+public:
+    Names(const std::vector<TableRows>& tables, std::int64_t max) : tables_(tables) {
+        const std::int64_t room = max / 2 - 1;  // beside the line break
+        for (const TableRows& table : tables) {
+            names_.emplace_back();
+            if (room <= 0) continue;
+            names_.back().append(base::FirstCharacters(table.names, static_cast<std::size_t>(room))) += '\n';
+            longest_ = std::max(longest_, CountCharacters(names_.back()));
+        }
+    }
+
+    std::int64_t Longest() const { return longest_; }
+
+    // "" outside of the tables.
+    std::string_view Above(std::size_t begin) const {
+        const auto next = std::ranges::upper_bound(tables_, begin, {}, &TableRows::begin);
+        if (next == tables_.begin() || begin >= std::prev(next)->end) return {};
+        return names_[static_cast<std::size_t>(next - tables_.begin() - 1)];
+    }
+
+private:
+    const std::vector<TableRows>& tables_;
+    std::vector<std::string> names_;
+    std::int64_t longest_ = 0;
+};
+
 }  // namespace
 
-std::vector<Chunk> CutIntoChunks(std::string_view text, const ChunkSettings& settings) {
+std::vector<Chunk> CutIntoChunks(std::string_view text, const ChunkSettings& settings,
+                                 const std::vector<TableRows>& tables) {
     const std::int64_t size = std::max<std::int64_t>(settings.size, 1);
     const std::int64_t overlap = std::clamp<std::int64_t>(settings.overlap, 0, size / 2);
     if (CountCharacters(text) / size > kMaxChunks)
         base::ThrowInternal(fmt::format("the document makes more than {} passages: choose longer ones", kMaxChunks),
                             base::OnPages("knowledge.too_many").With("max", std::to_string(kMaxChunks)));
+    const Names names(tables, size - overlap);
     std::vector<Chunk> chunks;
     const auto add = [&](Piece piece) {
+        const std::size_t begin = piece.begin;
         for (; piece.begin < piece.end && IsBlank(text[piece.begin]); ++piece.begin) ++piece.first;
         for (; piece.begin < piece.end && IsBlank(text[piece.end - 1]); --piece.end) --piece.last;
-        if (piece.begin < piece.end)
-            chunks.push_back({std::ssize(chunks), std::string(text.substr(piece.begin, piece.end - piece.begin)),
-                              piece.first, piece.last});
+        if (piece.begin == piece.end) return;
+        const std::string_view above = names.Above(piece.begin);
+        // The first cells of a row may be empty.
+        for (; !above.empty() && piece.begin > begin && text[piece.begin - 1] == '\t'; --piece.begin) --piece.first;
+        chunks.push_back({std::ssize(chunks),
+                          std::string(above).append(text.substr(piece.begin, piece.end - piece.begin)), piece.first,
+                          piece.last});
     };
 
     // A piece always fits behind what is repeated.
     Piece chunk;
     const auto pack = [&](const Piece& piece) {
-        if (piece.last - chunk.first > size) {
+        if (piece.last - chunk.first + CountCharacters(names.Above(chunk.begin)) > size) {
             add(chunk);
-            chunk = Repeated(text, chunk, overlap);
+            // Half a row would be taken for the cells of other columns.
+            const bool is_table = chunk.end > 0 && !names.Above(chunk.end - 1).empty();
+            chunk = Repeated(text, chunk, overlap, is_table ? "\n" : kBlanks);
         }
         chunk.end = piece.end;
         chunk.last = piece.last;
     };
-    Cutter(text, settings.sep, size - overlap, pack).Cut();
+    Cutter(text, settings.sep, size - overlap - names.Longest(), pack).Cut();
     add(chunk);
     return chunks;
 }

@@ -37,6 +37,28 @@ TEST(Chunks, AreCutWhereTheTextHasAnEnd) {
     for (const auto& one : cases) EXPECT_EQ(Cut(one.text, one.settings), one.expected) << one.text;
 }
 
+TEST(Chunks, OfATableNameItsColumnsAndHoldWholeRows) {
+    const TextWithTables document = FindTables(
+        "Prices\n\x1CNo\tName\tNet\x1D\nB-1\tKite\t5\nB-2\tLamp\t6\n\tSpare\t7\nB-4\tVase\t8\x1E\n\nAll in euros.");
+    const auto cut = [&](const ChunkSettings& settings) {
+        Texts texts;
+        for (const Chunk& chunk : CutIntoChunks(document.text, settings, document.tables))
+            texts.push_back(chunk.content);
+        return texts;
+    };
+    EXPECT_EQ(cut({"\n\n", 500, 50}), Texts{document.text});
+    EXPECT_EQ(cut({"\n\n", 36, 0}),
+              (Texts{"Prices\nNo\tName\tNet\nB-1\tKite\t5", "No\tName\tNet\nB-2\tLamp\t6\n\tSpare\t7",
+                     "No\tName\tNet\nB-4\tVase\t8", "All in euros."}));
+    // What is repeated are whole rows, too.
+    const Texts overlapping = cut({"\n\n", 42, 12});
+    EXPECT_EQ(overlapping[0], "Prices\nNo\tName\tNet\nB-1\tKite\t5\nB-2\tLamp\t6");
+    EXPECT_EQ(overlapping[1], "No\tName\tNet\nB-2\tLamp\t6\n\tSpare\t7");
+    // Names that are too long leave room for the rows.
+    for (const std::int64_t size : {1, 2, 5, 9, 20})
+        for (const std::string& text : cut({"", size, size / 3})) EXPECT_LE(std::ssize(text), size);
+}
+
 TEST(Chunks, CoverTheTextWithinTheirSize) {
     std::string text;
     for (int at = 0; at < 3000; ++at)

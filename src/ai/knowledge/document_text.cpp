@@ -10,6 +10,7 @@
 
 #include <boost/algorithm/string/replace.hpp>
 
+#include <algorithm>
 #include <chrono>
 #include <csignal>
 #include <map>
@@ -45,6 +46,7 @@ constexpr const char* kPdfReader = "pdftotext";
 
 // What the worker is asked for.
 constexpr std::string_view kText = "text";
+constexpr std::string_view kShown = "shown";  // the text as people see it
 constexpr std::string_view kPages = "pages";  // of a PDF, each with kPageEnd behind it
 constexpr std::string_view kMarkup = "markup";
 constexpr std::string_view kRows = "rows";
@@ -107,28 +109,40 @@ std::string ReadPdf(std::string_view content, bool marks_pages) {
 using Notes = std::map<std::string, std::string>;
 
 // The text of a DOCX: a line for each paragraph and for each row of a table, with tabs between its cells. Notes follow
-// the paragraph that refers to them.
+// the paragraph that refers to them. What is struck out or hidden is left out.
 class DocxText {
 public:
     explicit DocxText(const Notes& notes) : notes_(notes) {}
 
     void Take(const workspace::XmlStream& xml) {
-        if (xml.Begins("r") || xml.Ends("r")) in_run_ = xml.Begins("r");
-        else if (xml.Begins("t") || xml.Ends("t")) in_text_ = xml.Begins("t");
+        if (xml.Begins("r") || xml.Ends("r")) {
+            in_run_ = xml.Begins("r");
+            is_shown_ = true;
+        } else if (xml.Begins("t") || xml.Ends("t")) in_text_ = xml.Begins("t");
+        else if (xml.Begins("moveFrom") || xml.Ends("moveFrom")) is_moved_ = xml.Begins("moveFrom");
+        else if (xml.Begins("rPrChange") || xml.Ends("rPrChange")) is_former_ = xml.Begins("rPrChange");
+        else if (xml.Begins("strike") || xml.Begins("dstrike") || xml.Begins("vanish"))
+            TakeFormat(xml.Attribute("val"));
+        else if (xml.Begins("tr") && cells_ == 0) row_ = text_.size();
         else if (xml.Begins("tc")) ++cells_;
         else if (xml.Ends("tc")) EndCell();
         else if (xml.Ends("tr")) EndRow();
+        else if (xml.Ends("tbl")) EndTable();
         else if (xml.Ends("p")) EndParagraph();
         else if (xml.Begins("footnoteReference")) cited_.push_back("footnote" + xml.Attribute("id"));
         else if (xml.Begins("endnoteReference")) cited_.push_back("endnote" + xml.Attribute("id"));
         else if (in_run_ && xml.Begins("tab")) Append(text_, cells_ > 0 ? " " : "\t");
         else if (in_run_ && (xml.Begins("br") || xml.Begins("cr"))) EndLine();
-        else if (in_text_) Append(text_, xml.Text());
+        else if (in_text_ && is_shown_ && !is_moved_) Append(text_, xml.Text());
     }
 
     std::string Release() { return std::exchange(text_, {}); }
 
 private:
+    void TakeFormat(std::string_view value) {
+        if (!is_former_ && value != "0" && value != "false" && value != "off") is_shown_ = false;
+    }
+
     void EndLine() { Append(text_, cells_ > 0 ? " " : "\n"); }
 
     void EndParagraph() {
@@ -151,15 +165,33 @@ private:
     void EndRow() {
         if (cells_ > 0) return;
         if (text_.ends_with('\t')) text_.pop_back();
+        // A title above the names fills a single cell.
+        row_ = std::min(row_, text_.size());
+        if (!in_rows_ && base::Trim(std::string_view(text_).substr(row_)).find('\t') != std::string_view::npos) {
+            text_.insert(row_, kNamesBegin);
+            Append(text_, kRowsBegin);
+            in_rows_ = true;
+        }
         Append(text_, "\n");
+    }
+
+    void EndTable() {
+        if (cells_ > 0 || !in_rows_) return;
+        Append(text_, kRowsEnd);
+        in_rows_ = false;
     }
 
     const Notes& notes_;
     std::string text_;
     std::vector<std::string> cited_;  // in this paragraph
     std::size_t cells_ = 0;           // around this place, one within the other
+    std::size_t row_ = 0;             // where it begins
+    bool in_rows_ = false;            // below the names of a table's columns
     bool in_run_ = false;
     bool in_text_ = false;
+    bool is_shown_ = true;    // the run
+    bool is_moved_ = false;   // to another place, where it comes again
+    bool is_former_ = false;  // a format that somebody has changed
 };
 
 Notes ReadNotes(workspace::ZipArchive& archive) {
@@ -213,6 +245,51 @@ std::string ReadWorkbook(std::string_view content) {
     return text;
 }
 
+// A table with the marks of tables.h.
+void AddTable(std::string& text, const std::string& title, const workspace::Sheet& sheet) {
+    const auto add = [&](std::size_t row) {
+        for (std::size_t column = 0; column < sheet.Cells(row); ++column) {
+            std::string cell(sheet.Cell(row, column));
+            std::ranges::replace_if(
+                cell, [](char c) { return c == '\n' || c == '\r' || c == '\t'; }, ' ');
+            Append(text, column == 0 ? "" : "\t");
+            Append(text, cell);
+        }
+    };
+    if (sheet.Rows() == 0) return;
+    const std::size_t names = workspace::HeadingRow(sheet);
+    for (std::size_t row = 0; row < names; ++row) {
+        add(row);
+        Append(text, "\n");
+    }
+    Append(text, kNamesBegin);
+    Append(text, title);
+    add(names);
+    Append(text, kRowsBegin);
+    for (std::size_t row = names + 1; row < sheet.Rows(); ++row) {
+        Append(text, "\n");
+        add(row);
+    }
+    Append(text, kRowsEnd);
+    Append(text, "\n\n");
+}
+
+std::string ReadShownWorkbook(std::string_view content) {
+    std::string text;
+    for (const auto& [name, sheet] : workspace::ReadAllSheets(content, kMaxUnpacked, workspace::Content::Shown))
+        AddTable(text, name + "\n", sheet);
+    return text;
+}
+
+// Nothing of a file that isn't written as tables are.
+std::string ReadCsv(std::string_view content) try {
+    std::string text;
+    AddTable(text, "", workspace::ReadCsv(content));
+    return text;
+} catch (const base::Error&) {
+    return {};
+}
+
 std::string ReadRows(const std::string& name, std::string_view content) {
     return workspace::PackSheet(workspace::ReadSheet(name, content),
                                 std::min(kMaxText + kMaxRowsPerByte * content.size(), scripts::kMaxInFrame));
@@ -231,12 +308,12 @@ std::string ReadPlain(const std::string& name, std::string_view content) {
     return IsHtml(name, content) ? TextOfHtml(base::DecodePage(content)) : base::DecodeText(content);
 }
 
-std::string Read(const std::string& name, std::string_view content) {
+std::string Read(const std::string& name, std::string_view content, bool as_shown) {
     if (IsPdf(content)) return ReadPdf(content, false);
     if (content.starts_with("PK\x03\x04")) try {
             workspace::ZipArchive archive(content, kMaxUnpacked);
             if (archive.Has("word/document.xml")) return ReadDocx(archive);
-            if (archive.Has("xl/workbook.xml")) return ReadWorkbook(content);
+            if (archive.Has("xl/workbook.xml")) return as_shown ? ReadShownWorkbook(content) : ReadWorkbook(content);
         } catch (const base::Error& error) {
             // What unpacks it takes it for a workbook.
             base::Reason reason = base::WholeReasonOf(error);
@@ -244,7 +321,8 @@ std::string Read(const std::string& name, std::string_view content) {
             base::ThrowInternal(boost::replace_first_copy(std::string(error.what()), "the workbook", "the document"),
                                 std::move(reason));
         }
-    return ReadPlain(name, content);
+    std::string text = as_shown && base::Lower(name).ends_with(".csv") ? ReadCsv(content) : std::string();
+    return text.empty() ? ReadPlain(name, content) : text;
 }
 
 // Of pdftotext.
@@ -314,15 +392,25 @@ workspace::Sheet DocumentReader::ReadSheet(const std::string& name, std::string_
     }
 }
 
-std::string DocumentReader::Read(const std::string& name, std::string_view content, const std::stop_token& stop) {
-    std::string text = base::ToUtf8(Ask(kText, name, content, stop));
+TextWithTables DocumentReader::ReadAs(std::string_view wanted, const std::string& name, std::string_view content,
+                                      const std::stop_token& stop) {
+    std::string text = base::ToUtf8(Ask(wanted, name, content, stop));
     std::erase(text, '\0');
     boost::replace_all(text, "\r\n", "\n");
-    text = base::Trim(text);
-    if (text.empty())
+    TextWithTables found = FindTables(base::Trim(text));
+    if (base::Trim(found.text).empty())
         base::ThrowInternal("the document holds no text; of a scan, upload a version with a text layer",
                             base::OnPages("knowledge.no_text"));
-    return text;
+    return found;
+}
+
+std::string DocumentReader::Read(const std::string& name, std::string_view content, const std::stop_token& stop) {
+    return ReadAs(kText, name, content, stop).text;
+}
+
+TextWithTables DocumentReader::ReadShown(const std::string& name, std::string_view content,
+                                         const std::stop_token& stop) {
+    return ReadAs(kShown, name, content, stop);
 }
 
 void ServeAsDocumentReader(std::span<const char* const> arguments) {
@@ -337,7 +425,7 @@ void ServeAsDocumentReader(std::span<const char* const> arguments) {
         const std::string text = wanted == kPages    ? ReadPdf(content, true)
                                  : wanted == kMarkup ? ReadMarkup(content)
                                  : wanted == kRows   ? ReadRows(name, content)
-                                                     : ai::Read(name, content);
+                                                     : ai::Read(name, content, wanted == kShown);
         scripts::worker::Send("");
         scripts::worker::Send(text);
     } catch (const std::exception& error) {

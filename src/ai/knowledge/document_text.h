@@ -8,6 +8,8 @@
 #include <string_view>
 #include <vector>
 
+#include "ai/knowledge/tables.h"
+
 namespace workspace {
 class Sheet;
 }
@@ -20,6 +22,8 @@ class DocumentReader {
 public:
     // Of a PDF, a DOCX, a workbook or a plain text, whatever its name says. Throws when it holds none.
     std::string Read(const std::string& name, std::string_view content, const std::stop_token& stop);
+    // The same as its readers see it: without hidden columns and sheets, and with the rows of its tables.
+    TextWithTables ReadShown(const std::string& name, std::string_view content, const std::stop_token& stop);
 
     // The same for one whose format its name tells: the text of each page of a PDF, and the XML in which a DOCX is
     // stored.
@@ -30,6 +34,8 @@ public:
     workspace::Sheet ReadSheet(const std::string& name, std::string_view content, const std::stop_token& stop);
 
 private:
+    TextWithTables ReadAs(std::string_view wanted, const std::string& name, std::string_view content,
+                          const std::stop_token& stop);
     std::string Ask(std::string_view wanted, std::string_view name, std::string_view content,
                     const std::stop_token& stop);
     void WaitForTurn(const std::stop_token& stop);

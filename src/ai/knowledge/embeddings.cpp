@@ -116,7 +116,8 @@ EmbeddingModel Embeddings::ModelOf(const std::string& provider, const std::strin
         std::vector<std::string> able;
         for (const std::string& key : EmbeddingProviders()) able.push_back(FindProvider(key)->name);
         base::ThrowInternal(fmt::format("{} has no model for knowledge bases: choose a credential for {} or {}",
-                                        provider, fmt::join(able.begin(), able.end() - 1, ", "), able.back()));
+                                        provider, fmt::join(able.begin(), able.end() - 1, ", "), able.back()),
+                            base::OnPages("knowledge.no_key"));
     }
     return {.provider = provider,
             .name = found->embeddingModel,

@@ -8,12 +8,14 @@
 #include <memory>
 #include <span>
 
+#include "ai/knowledge/tables.h"
 #include "base/text/values.h"
 
 namespace ai {
 namespace {
 
-constexpr std::string_view kHidden[] = {"iframe", "noscript", "object", "script", "style", "svg", "template"};
+constexpr std::string_view kHidden[] = {"del",    "iframe", "noscript", "object", "s",
+                                        "script", "strike", "style",    "svg",    "template"};
 constexpr std::string_view kParagraphs[] = {
     "article", "aside",  "blockquote", "dl",   "figure", "footer", "form", "h1",  "h2",      "h3",    "h4",    "h5",
     "h6",      "header", "hr",         "main", "nav",    "ol",     "p",    "pre", "section", "table", "title", "ul"};
@@ -27,6 +29,13 @@ bool IsOneOf(const xmlNode* node, std::span<const std::string_view> names) {
     return node->type == XML_ELEMENT_NODE && std::ranges::find(names, View(node->name)) != names.end();
 }
 
+// Shops strike out a former price in their own ways.
+bool IsStruck(const xmlNode* node) {
+    if (node->type != XML_ELEMENT_NODE) return false;
+    const std::unique_ptr<xmlChar, void (*)(void*)> style(xmlGetProp(node, BAD_CAST "style"), xmlFree);
+    return View(style.get()).find("line-through") != std::string_view::npos;
+}
+
 // Of several gaps in a row, only the widest is written.
 enum class Gap { None, Blank, Cell, Line, Paragraph };
 
@@ -37,6 +46,8 @@ public:
         if (IsOneOf(node, kLines)) Widen(Gap::Line);
         const std::string_view name = View(node->name);
         if (name == "pre") ++verbatim_;
+        if (name == "table") ++tables_;
+        if (name == "tr" && tables_ == 1) row_ = text_.size();
         if (node->type == XML_TEXT_NODE || node->type == XML_CDATA_SECTION_NODE) Add(std::string(View(node->content)));
     }
 
@@ -44,7 +55,16 @@ public:
         if (IsOneOf(node, kParagraphs)) Widen(Gap::Paragraph);
         if (IsOneOf(node, kLines)) Widen(Gap::Line);
         if (IsOneOf(node, kCells)) Widen(Gap::Cell);
-        if (View(node->name) == "pre") --verbatim_;
+        const std::string_view name = View(node->name);
+        if (name == "pre") --verbatim_;
+        if (name == "tr" && tables_ == 1 && !in_rows_ && text_.find('\t', row_) != text_.npos) {
+            text_.insert(row_, kNamesBegin);
+            text_ += kRowsBegin;
+            in_rows_ = true;
+        }
+        if (name != "table" || --tables_ > 0 || !in_rows_) return;
+        text_ += kRowsEnd;
+        in_rows_ = false;
     }
 
     std::string Take() { return std::move(text_); }
@@ -76,6 +96,9 @@ private:
     std::string text_;
     Gap gap_ = Gap::None;
     int verbatim_ = 0;
+    int tables_ = 0;        // around this place, one within the other
+    std::size_t row_ = 0;   // where the latest one begins
+    bool in_rows_ = false;  // below the names of a table's columns
 };
 
 }  // namespace
@@ -101,7 +124,7 @@ std::string TextOfHtml(const std::string& page) {
     Writer writer;
     const xmlNode* node = document->children;
     while (node) {
-        const bool is_hidden = IsOneOf(node, kHidden);
+        const bool is_hidden = IsOneOf(node, kHidden) || IsStruck(node);
         if (!is_hidden) writer.Begin(node);
         if (node->children && !is_hidden && node->type == XML_ELEMENT_NODE) {
             node = node->children;

@@ -1,11 +1,12 @@
 #include "ai/knowledge/keyword_index.h"
 
-#include <fmt/format.h>
+#include <fmt/ranges.h>
 
 #include <boost/algorithm/string/join.hpp>
 
 #include <algorithm>
 #include <map>
+#include <ranges>
 #include <set>
 
 #include "ai/knowledge/terms.h"
@@ -53,26 +54,39 @@ void Replace(storage::Database& database, const std::string& base, const std::ve
 // How much of the question a row holds.
 struct Held {
     std::size_t words = 0;
+    std::int64_t numbers = 0;
     bool hasRareWord = false;
 
     // A question about something else often shares one word with a base, such as "cost".
-    bool IsTelling(std::size_t all) const { return words == all || (hasRareWord && words * 3 >= all); }
+    bool IsTelling(std::size_t all) const { return words == all || numbers > 0 || (hasRareWord && words * 3 >= all); }
 };
 
 std::vector<WordMatch> FindWords(storage::Connection& connection, const std::string& base,
-                                 const std::vector<std::string>& words, std::size_t count) {
-    constexpr std::int64_t kRare = 6;  // one passage in so many
+                                 const std::vector<std::string>& words, const std::vector<std::string>& numbers,
+                                 std::size_t count) {
+    constexpr std::int64_t kRare = 6;       // one passage in so many
+    constexpr std::int64_t kHardlyAny = 3;  // a row may stand in two, and be mentioned elsewhere
 
-    const auto holding = [&](const std::string& some) { return fmt::format("{} AND content:({})", base, some); };
-    const auto best = connection.List<std::int64_t>(
-        "select rowid from chunk where chunk match ? order by bm25(chunk, 0, 0, 1) limit ?",
-        holding(boost::join(words, " OR ")), count);
+    const auto rows_with = [&](const std::string& some) {
+        return connection.List<std::int64_t>("select rowid from chunk where chunk match ?",
+                                             fmt::format("{} AND content:({})", base, some));
+    };
     const auto chunks =
         connection.Value<std::int64_t>("select count(*) from chunk where chunk match ?", base).value_or(0);
     std::map<std::int64_t, Held> held;
-    for (const std::int64_t row : best) held[row];
+    std::vector<std::int64_t> best;
+    for (const std::string& number : numbers) {
+        const auto rows = rows_with(number);
+        if (std::ssize(rows) > std::clamp<std::int64_t>(chunks / 2, 1, kHardlyAny)) continue;
+        for (const std::int64_t row : rows)
+            if (++held[row].numbers == 1) best.push_back(row);
+    }
+    for (const std::int64_t row : connection.List<std::int64_t>(
+             "select rowid from chunk where chunk match ? order by bm25(chunk, 0, 0, 1) limit ?",
+             fmt::format("{} AND content:({})", base, boost::join(words, " OR ")), count))
+        if (held.try_emplace(row).second) best.push_back(row);
     for (const std::string& word : words) {
-        const auto rows = connection.List<std::int64_t>("select rowid from chunk where chunk match ?", holding(word));
+        const auto rows = rows_with(word);
         const bool is_rare = std::ssize(rows) <= std::max<std::int64_t>(chunks / kRare, 1);
         for (const std::int64_t row : rows)
             if (const auto found = held.find(row); found != held.end()) {
@@ -83,7 +97,7 @@ std::vector<WordMatch> FindWords(storage::Connection& connection, const std::str
     std::vector<WordMatch> matches;
     for (const std::int64_t row : best)
         matches.push_back({connection.Value<std::int64_t>("select id from chunk where rowid=?", row).value_or(0),
-                           held[row].IsTelling(words.size())});
+                           held[row].IsTelling(words.size()), held[row].numbers});
     return matches;
 }
 
@@ -145,14 +159,17 @@ void KeywordIndex::KeepOnly(const std::vector<std::string>& bases) {
 
 std::vector<WordMatch> KeywordIndex::Find(const std::string& base, std::string_view query, std::size_t count,
                                           const std::function<std::vector<Chunk>()>& chunks) {
+    const auto quoted = [](const std::string& text) { return fmt::format("\"{}\"", text); };
     std::vector<std::string> words;
-    for (const std::string& term : TermsOf(query))
-        words.push_back(fmt::format("\"{}\"", base::WithSpreadCharacters(term)));
+    for (const std::string& term : TermsOf(query)) words.push_back(quoted(base::WithSpreadCharacters(term)));
     if (words.empty()) return {};
+    std::vector<std::string> numbers;
+    for (const std::vector<std::string>& ways : NumbersIn(query))
+        numbers.push_back(fmt::format("{}", fmt::join(ways | std::views::transform(quoted), " OR ")));
     return Use([&](storage::Database& database) {
         if (!Has(database, base)) Replace(database, base, chunks());
         return database.Read(
-            [&](storage::Connection& connection) { return FindWords(connection, Named(base), words, count); });
+            [&](storage::Connection& connection) { return FindWords(connection, Named(base), words, numbers, count); });
     });
 }
 

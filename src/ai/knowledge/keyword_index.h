@@ -18,6 +18,8 @@ struct WordMatch {
     std::int64_t chunk = 0;
     // Whether the words alone say that it is about the question.
     bool isTelling = false;
+    // How many numbers of the question it holds that hardly any other passage does, such as an article's.
+    std::int64_t numbers = 0;
 
     bool operator==(const WordMatch&) const = default;
 };

@@ -1,5 +1,6 @@
 #include "ai/knowledge/keyword_index.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include <filesystem>
@@ -23,6 +24,15 @@ TEST(Terms, AreWordsAndPairsOfCharacters) {
     EXPECT_EQ(TermsOf("重启nginx服务"), (Texts{"nginx", "服务", "重启"}));
     EXPECT_EQ(TermsOf("数据库。"), (Texts{"据库", "数据"}));
     EXPECT_EQ(TermsOf(" \"*- 。"), Texts());
+}
+
+TEST(Terms, NumbersAreReadInTheWaysInWhichPeopleWriteThem) {
+    using Numbers = std::vector<std::vector<std::string>>;
+    EXPECT_EQ(NumbersIn("Price of BK-65440?"), (Numbers{{"bk-65440", "bk 65440", "bk65440"}}));
+    EXPECT_EQ(NumbersIn("XR500 / 12.40.7, (A7) for 15 people"),
+              (Numbers{{"12.40.7", "12 40 7", "12407"}, {"xr500", "xr 500", "xr500"}}));
+    EXPECT_EQ(NumbersIn("型号BK\u201165440多少钱"), (Numbers{{"bk\u201165440", "bk 65440", "bk65440"}}));
+    EXPECT_EQ(NumbersIn("How do I restart it? -./"), Numbers());
 }
 
 const std::vector<Chunk> kChunks = {{0, "The server restarts by itself."},
@@ -88,6 +98,24 @@ TEST(KeywordIndex, TellsWhetherAPassageIsAboutTheQuestion) {
              {"server address", {{1, false}, {2, false}, {0, false}}},          // which every passage speaks of
              {"What are the costs of milk, bread and butter?", {{0, false}}}})  // one word among four
         EXPECT_EQ(index.Find("p/1", question, 5, None), matches) << question;
+}
+
+TEST(KeywordIndex, WhatHardlyAnyOtherPassageHoldsComesFirst) {
+    const storage::TestDatabase home;
+    KeywordIndex index(home.Folder() / "fts.db");
+    std::vector<Chunk> chunks;
+    for (int at = 0; at < 40; ++at)
+        chunks.push_back(
+            {at, fmt::format("Article Price\nBK-{} Thermometer Terra {}\nXR{} Lamp", 7000 + at, at, 500 + at)});
+    index.Index("p/1", chunks);
+    const std::string talk = "my brother wants a thermometer like the Terra, or a lamp, and asks for the price of ";
+    for (const std::string number : {"BK-7031", "bk 7031", "BK7031", "XR-531", "xr531"})
+        for (const std::string& question : {number, talk + number}) {
+            const auto found = index.Find("p/1", question, 5, None);
+            ASSERT_FALSE(found.empty()) << question;
+            EXPECT_EQ(found[0], (WordMatch{31, true, 1})) << question;
+            EXPECT_EQ(found.size() > 1 ? found[1].numbers : 0, 0) << question;
+        }
 }
 
 // Its first page says what the file is and which tables it has, and the rest holds the words.

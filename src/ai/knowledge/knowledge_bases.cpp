@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <exception>
 #include <map>
 #include <set>
 
@@ -64,6 +65,15 @@ std::int64_t CountOf(std::int64_t wanted, std::int64_t usual) {
     return std::min(wanted > 0 ? wanted : usual > 0 ? usual : kUsualCount, kMaxCount);
 }
 
+// Whether a document has to be read again because that is done in another way now. A PDF or a plain text reads the
+// same.
+bool ReadsDifferently(const Knowledge& knowledge, const BaseMeta& meta) {
+    constexpr std::string_view kChanged[] = {".csv", ".docx", ".htm", ".html", ".xlsx"};
+    const std::string name = base::Lower(knowledge.filename);
+    return meta.reading < BaseMeta::kReading &&
+           std::ranges::any_of(kChanged, [&](std::string_view ending) { return name.ends_with(ending); });
+}
+
 }  // namespace
 
 struct KnowledgeBases::Document {
@@ -71,6 +81,7 @@ struct KnowledgeBases::Document {
     std::string storedName;  // any file system takes it
     std::string content;
     std::string text;
+    std::vector<TableRows> tables;
 };
 
 // A base with the question that it is asked.
@@ -81,6 +92,7 @@ struct KnowledgeBases::Opened {
     std::string query;
     Vectors wanted;
     std::stop_token stop;
+    std::exception_ptr failure = nullptr;  // why its words alone can be searched
 
     std::span<const float> Wanted() const { return wanted.Row(0); }
 };
@@ -137,21 +149,38 @@ KnowledgeBases::Document KnowledgeBases::Read(const std::string& project, const 
     if (uploads.empty()) base::ThrowInternal(std::string(storage::kNoRow));
     const workspace::UploadFile& upload = uploads.front();
     if (upload.project != project) throw base::Error(base::codes::kPermissionDenied);
-    Document document{
-        .name = upload.name, .storedName = std::filesystem::path(upload.content).filename(), .content = {}, .text = {}};
+    Document document{.name = upload.name,
+                      .storedName = std::filesystem::path(upload.content).filename(),
+                      .content = {},
+                      .text = {},
+                      .tables = {}};
     try {
         const auto file = uploads_.Open(upload);
         document.content = file.file.ReadAt(0, file.size).value_or("");
     } catch (const base::Error& error) {
         throw base::Error(base::codes::kInternal, "Not Exist", error.what());
     }
-    document.text = documents_.Read(document.name, document.content, stop);
+    auto [text, tables] = documents_.ReadShown(document.name, document.content, stop);
+    document.text = std::move(text);
+    document.tables = std::move(tables);
     return document;
 }
 
 EmbeddingModel KnowledgeBases::ModelOf(const std::string& project, std::int64_t credential) {
     const auto key = credentials_.Need<LLMApiKey>(project, "llm-apikey", credential, "knowledge");
     return embeddings_.ModelOf(key.product, key.apiKey);
+}
+
+// The model by which a base can be searched. Throws Error when there is none any more.
+EmbeddingModel KnowledgeBases::ModelOf(const Knowledge& knowledge, const BaseMeta& meta) {
+    EmbeddingModel model =
+        meta.url.empty() ? ModelOf(knowledge.project, knowledge.llmCredId) : Embeddings::OllamaModel(meta.url);
+    if (model.provider != meta.provider || model.name != meta.model)
+        base::ThrowInternal(
+            fmt::format("the knowledge base was made with {} of {}, and its credential is now for {}: "
+                        "index it again",
+                        meta.model, meta.provider, model.provider));
+    return model;
 }
 
 // A Qdrant server that hangs holds up only the bases that lie there.
@@ -186,11 +215,12 @@ void KnowledgeBases::IndexDocument(Knowledge& knowledge, const Document& documen
                         .provider = model.provider,
                         .model = model.name,
                         .url = model.provider == "ollama" ? model.url : "",
-                        .cut = CutOf(knowledge)};
+                        .cut = CutOf(knowledge),
+                        .reading = BaseMeta::kReading};
     auto lock = Lock(knowledge);
     if (!Place(knowledge, document, meta)) {
         lock.reset();  // this takes long
-        const std::vector<Chunk> chunks = CutIntoChunks(document.text, meta.cut);
+        const std::vector<Chunk> chunks = CutIntoChunks(document.text, meta.cut, document.tables);
         std::vector<std::string> texts;
         for (const Chunk& chunk : chunks) texts.push_back(chunk.content);
         const Vectors vectors = embeddings_.Embed(model, texts, stop);
@@ -321,6 +351,23 @@ void KnowledgeBases::CleanKeywords() {
     keywords_.KeepOnly(names);
 }
 
+std::vector<Knowledge> KnowledgeBases::GetOutdated(const std::string& project) {
+    auto rows = databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.Select<Knowledge>("where project=? order by id desc", project);
+    });
+    std::erase_if(rows, [&](const Knowledge& row) {
+        const auto meta = FilesOf(project, row.collectionName).Meta();
+        if (!meta || ReadsDifferently(row, *meta)) return false;
+        try {
+            ModelOf(row, *meta);
+            return true;
+        } catch (const base::Error&) {
+            return false;
+        }
+    });
+    return rows;
+}
+
 KnowledgeBases::Opened KnowledgeBases::Open(const std::string& project, std::int64_t id, const std::string& query,
                                             const std::stop_token& stop) {
     const auto row = GetKnowledge(project, id);
@@ -334,20 +381,20 @@ KnowledgeBases::Opened KnowledgeBases::Open(const std::string& project, std::int
     const auto meta = opened.files.Meta();
     if (!meta) base::ThrowInternal("the knowledge base is damaged: index it again");
     opened.meta = *meta;
-    const EmbeddingModel model =
-        meta->url.empty() ? ModelOf(project, row->llmCredId) : Embeddings::OllamaModel(meta->url);
-    if (model.provider != meta->provider || model.name != meta->model)
-        base::ThrowInternal(
-            fmt::format("the knowledge base was made with {} of {}, and its credential is now for {}: "
-                        "index it again",
-                        meta->model, meta->provider, model.provider));
-    opened.wanted = embeddings_.Embed(model, {query}, stop);
+    try {
+        opened.wanted = embeddings_.Embed(ModelOf(*row, *meta), {query}, stop);
+    } catch (const base::Error& error) {
+        if (stop.stop_requested()) throw;
+        base::log::Warning("knowledge base {} is searched by words alone: {} {}", id, error.what(), error.Cause());
+        opened.failure = std::current_exception();
+    }
     return opened;
 }
 
 // The nearest chunks; of `only` these, if it names some.
 std::vector<Nearest> KnowledgeBases::Find(const Opened& base, std::size_t count,
                                           const std::vector<std::int64_t>& only) {
+    if (base.failure) return {};
     if (base.meta.store == kQdrant)
         return QdrantCollection(client_, base.row.dbServer, base.row.collectionName, base.stop)
             .Find(base.Wanted(), count, only);
@@ -364,19 +411,21 @@ std::vector<WordMatch> KnowledgeBases::FindWords(const Opened& base, std::size_t
 SearchKnowledgeResponse KnowledgeBases::SearchKnowledge(const std::string& project, std::int64_t id,
                                                         const std::string& query, std::int64_t count,
                                                         const std::stop_token& stop) {
-    const Opened base = Open(project, id, query, stop);
-    SearchKnowledgeResponse response{id, base.row.name, query, {}};
-    for (const Nearest& one : Find(base, static_cast<std::size_t>(CountOf(count, 0))))
-        response.results.push_back({one.score, base.files.ChunkAt(one.row).content});
-    return response;
+    // A question in another language matches little. Agents see for themselves what helps.
+    constexpr double kAnyScore = -1;
+    return Search(Open(project, id, query, stop), count, kAnyScore);
 }
 
 SearchKnowledgeResponse KnowledgeBases::Retrieve(const std::string& project, std::int64_t id, const std::string& query,
                                                  std::int64_t count, const std::stop_token& stop) {
+    const Opened base = Open(project, id, query, stop);
+    return Search(base, count, base.row.scoreThreshold);
+}
+
+SearchKnowledgeResponse KnowledgeBases::Search(const Opened& base, std::int64_t count, double min_score) {
     constexpr std::size_t kCandidates = 4;  // for each result, from each search
     constexpr double kRankOffset = 60;      // the usual one of this way to join rankings
 
-    const Opened base = Open(project, id, query, stop);
     const auto wanted = static_cast<std::size_t>(CountOf(count, base.row.topK));
     std::map<std::int64_t, double> ranks;  // by chunk
     std::map<std::int64_t, double> scores;
@@ -389,7 +438,9 @@ SearchKnowledgeResponse KnowledgeBases::Retrieve(const std::string& project, std
     std::vector<std::int64_t> only_by_words;
     std::set<std::int64_t> telling;  // these count whatever their score
     for (const WordMatch& one : FindWords(base, wanted * kCandidates)) {
-        ranks[one.chunk] += 1 / ++place;
+        // Words that stand everywhere would bury the passage that alone holds the telling one.
+        if (!one.isTelling && !base.failure) continue;
+        ranks[one.chunk] += static_cast<double>(one.numbers) + 1 / ++place;
         if (one.isTelling) telling.insert(one.chunk);
         if (!scores.contains(one.chunk)) only_by_words.push_back(one.chunk);
     }
@@ -399,13 +450,14 @@ SearchKnowledgeResponse KnowledgeBases::Retrieve(const std::string& project, std
     std::vector<std::pair<double, std::int64_t>> order;
     for (const auto& [chunk, rank] : ranks) order.emplace_back(-rank, chunk);
     std::ranges::sort(order);
-    SearchKnowledgeResponse response{id, base.row.name, query, {}};
+    SearchKnowledgeResponse response{base.row.id, base.row.name, base.query, {}};
     for (const auto& [rank, chunk] : order) {
         if (response.results.size() == wanted) break;
         const double score = scores[chunk];
-        if (score >= base.row.scoreThreshold || telling.contains(chunk))
+        if (score >= min_score || telling.contains(chunk))
             response.results.push_back({score, base.files.ChunkAt(chunk).content});
     }
+    if (base.failure && response.results.empty()) std::rethrow_exception(base.failure);
     return response;
 }
 

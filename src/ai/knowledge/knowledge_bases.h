@@ -69,10 +69,15 @@ public:
     void DeleteKnowledge(const std::string& project, const std::vector<std::int64_t>& ids);
     bool ForgetProject(const std::string& project, const std::stop_token& stop) override;
 
-    // By meaning alone. Throws Error when there is no such base; `count` below 1 stands for 5.
+    // Those that have to be read again: they can't be searched by meaning any more, or a former version has read their
+    // document in another way.
+    std::vector<Knowledge> GetOutdated(const std::string& project);
+
+    // Both search by meaning and by words. `count` below 1 stands for what the base's settings say. They throw Error
+    // when there is no such base, and when it can't be searched by meaning and the words find nothing.
     SearchKnowledgeResponse SearchKnowledge(const std::string& project, std::int64_t id, const std::string& query,
                                             std::int64_t count, const std::stop_token& stop);
-    // By meaning and by words, as the base's own settings say.
+    // Only what the base's settings call a match.
     SearchKnowledgeResponse Retrieve(const std::string& project, std::int64_t id, const std::string& query,
                                      std::int64_t count, const std::stop_token& stop);
 
@@ -88,11 +93,13 @@ private:
     state::LockHandle Lock(const Knowledge& knowledge);
     BaseFiles FilesOf(const std::string& project, std::string_view collection) const;
     EmbeddingModel ModelOf(const std::string& project, std::int64_t credential);
+    EmbeddingModel ModelOf(const Knowledge& knowledge, const BaseMeta& meta);
     void RemoveIfUnused(const Knowledge& knowledge, const std::string& next_file = {});
     void CleanKeywords();
     Opened Open(const std::string& project, std::int64_t id, const std::string& query, const std::stop_token& stop);
     std::vector<Nearest> Find(const Opened& base, std::size_t count, const std::vector<std::int64_t>& only = {});
     std::vector<WordMatch> FindWords(const Opened& base, std::size_t count);
+    SearchKnowledgeResponse Search(const Opened& base, std::int64_t count, double min_score);
 
     storage::Databases& databases_;
     state::Locks& locks_;

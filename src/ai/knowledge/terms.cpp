@@ -54,6 +54,16 @@ bool Separates(std::string_view character) {
            (code >= 0xFF00 && code <= 0xFF0F) || (code >= 0xFF1A && code <= 0xFF20);
 }
 
+constexpr std::string_view kDigits = "0123456789";
+
+// Whether it may stand within a number: a hyphen, also of those that phones and text programs write, a point or a
+// slash.
+bool Joins(std::string_view character) {
+    const std::uint32_t code = base::CodeOf(character);
+    return character == "-" || character == "." || character == "/" || character == "_" ||
+           (code >= 0x2010 && code <= 0x2015);
+}
+
 }  // namespace
 
 std::vector<std::string> TermsOf(std::string_view query) {
@@ -79,6 +89,41 @@ std::vector<std::string> TermsOf(std::string_view query) {
     terms.erase(std::unique(terms.begin(), terms.end()), terms.end());
     std::erase_if(terms, IsCommon);
     return terms;
+}
+
+std::vector<std::vector<std::string>> NumbersIn(std::string_view query) {
+    constexpr std::size_t kMinLength = 3;
+
+    std::vector<std::vector<std::string>> numbers;
+    std::string written, spread, joined;
+    const auto end = [&] {
+        if (joined.size() >= kMinLength && joined.find_first_of(kDigits) != joined.npos)
+            numbers.push_back({written, spread, joined});
+        for (std::string* text : {&written, &spread, &joined}) text->clear();
+    };
+    std::string gap;  // what joins the next character to the number
+    base::ForEachCharacter(base::LowerUnicode(base::Composed(query)), [&](std::string_view character) {
+        if (!joined.empty() && Joins(character)) {
+            gap += character;
+            return;
+        }
+        const bool belongs = base::IsLetterOrDigit(character) && !base::StandsAlone(character);
+        if (belongs) {
+            const bool is_digit = kDigits.find(character[0]) != kDigits.npos;
+            const bool follows_digit = !joined.empty() && kDigits.find(joined.back()) != kDigits.npos;
+            if (!joined.empty() && (!gap.empty() || is_digit != follows_digit)) spread += ' ';
+            written.append(gap).append(character);
+            spread += character;
+            joined += character;
+        } else {
+            end();
+        }
+        gap.clear();
+    });
+    end();
+    std::ranges::sort(numbers);
+    numbers.erase(std::unique(numbers.begin(), numbers.end()), numbers.end());
+    return numbers;
 }
 
 }  // namespace ai

@@ -1,5 +1,7 @@
 #include "api/ai/knowledge.h"
 
+#include <fmt/format.h>
+
 #include <optional>
 
 #include "agents/cards/agent_cards.h"
@@ -8,6 +10,7 @@
 #include "api/frame/routes.h"
 #include "base/log/log.h"
 #include "base/text/values.h"
+#include "workflows/relations.h"
 
 namespace api {
 namespace {
@@ -97,12 +100,25 @@ void KnowledgeApi::ChooseForOwnAgent(const Caller& caller, std::int64_t id) try 
     base::log::Warning("the knowledge base {} isn't chosen for an agent: {} {}", id, error.what(), error.Cause());
 }
 
+std::vector<std::string> KnowledgeApi::UsersOf(const Caller& caller, std::int64_t id) {
+    std::vector<std::string> names;
+    for (const agents::AgentCard& card : cards_.GetAgentsWithKnowledge(caller.project, id))
+        names.push_back(card.userId == caller.user ? card.name : fmt::format("{} ({})", card.name, card.userId));
+    for (const auto& [workflow, node] : workflows::GetNodesWithKnowledge(databases_, types_, caller.project, id))
+        names.push_back(fmt::format("{} › {}", workflow, node));
+    return names;
+}
+
 void KnowledgeApi::Register(Routes& routes) {
     routes.Post("/rag/knowledge_list", Right::Read, [this](const Caller& caller, const ListRequest& request) {
         const auto page = bases_.GetKnowledgeList(caller.project, std::string(base::Trim(request.keyword)),
                                                   request.Limit(), request.Offset());
         return List(page.total, page.list);
     });
+    routes.Post("/rag/outdated_knowledge", Right::Read,
+                [this](const Caller& caller) { return Ok(bases_.GetOutdated(caller.project)); });
+    routes.Get("/rag/knowledge_users/:id", Right::Read,
+               [this](const Caller& caller, const BaseId& request) { return Ok(UsersOf(caller, request.id)); });
     routes.Post("/rag/add_knowledge", Right::Write,
                 [this](const Caller& caller, const WantedBase& wanted, const Reply& reply) {
                     Index(reply, [this, caller, knowledge = ToKnowledge(wanted, caller)](const std::stop_token& stop) {

@@ -3,6 +3,8 @@
 #include <cstdint>
 #include <functional>
 #include <stop_token>
+#include <string>
+#include <vector>
 
 #include "base/workers.h"
 
@@ -12,6 +14,12 @@ class AgentCards;
 namespace ai {
 class KnowledgeBases;
 }  // namespace ai
+namespace storage {
+class Databases;
+}
+namespace workflows {
+class NodeTypes;
+}
 
 namespace api {
 
@@ -22,7 +30,9 @@ class Routes;
 // The page of a project's knowledge bases.
 class KnowledgeApi {
 public:
-    KnowledgeApi(ai::KnowledgeBases& bases, agents::AgentCards& cards) : bases_(bases), cards_(cards) {}
+    KnowledgeApi(storage::Databases& databases, const workflows::NodeTypes& types, ai::KnowledgeBases& bases,
+                 agents::AgentCards& cards)
+        : databases_(databases), types_(types), bases_(bases), cards_(cards) {}
     ~KnowledgeApi() { end_.request_stop(); }
 
     void Register(Routes& routes);
@@ -34,6 +44,11 @@ private:
     // Whoever adds a document wants to ask about it, and wouldn't look for a list of such on the agent's card.
     void ChooseForOwnAgent(const Caller& caller, std::int64_t id);
 
+    // The agents, everybody's, and the nodes that would miss the base.
+    std::vector<std::string> UsersOf(const Caller& caller, std::int64_t id);
+
+    storage::Databases& databases_;
+    const workflows::NodeTypes& types_;
     ai::KnowledgeBases& bases_;
     agents::AgentCards& cards_;
     std::stop_source end_;

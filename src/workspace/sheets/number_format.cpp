@@ -31,6 +31,7 @@ NumberKind KindOfFormat(std::int64_t id) {
     const auto is_within = [id](int first, int last) { return id >= first && id <= last; };
     constexpr std::int64_t kHoursBeyondDay = 46;
     if (id == kHoursBeyondDay) return NumberKind::Duration;
+    if (is_within(9, 10)) return NumberKind::Percentage;
     if (is_within(18, 21) || is_within(45, 47)) return NumberKind::Time;
     // Those from 27 on are the dates of East Asian languages.
     if (is_within(14, 17) || id == 22 || is_within(27, 36) || is_within(50, 58)) return NumberKind::Date;
@@ -49,6 +50,7 @@ NumberKind KindOfFormat(std::string_view code) {
         else if (character == 'd' || character == 'y') return NumberKind::Date;
         else if (character == 'h' || character == 's') kind = NumberKind::Time;
         else if (character == 'm' && kind == NumberKind::Plain) kind = NumberKind::Date;
+        else if (character == '%' && kind == NumberKind::Plain) kind = NumberKind::Percentage;
     }
     return kind;
 }
@@ -62,7 +64,7 @@ std::size_t MinDigitsOf(std::string_view code) {
 
 std::string ShownNumber(double number, NumberKind kind, bool counts_from_1904) {
     // Workbooks hold 0.1 as 0.10000000000000001, but show 15 digits at most.
-    if (kind == NumberKind::Plain || !(number >= 0 && number < kDaysUntilYear10000))
+    if (kind == NumberKind::Plain || kind == NumberKind::Percentage || !(number >= 0 && number < kDaysUntilYear10000))
         return std::isfinite(number) ? json::Text(std::stod(fmt::format("{:.15g}", number))) : std::string();
     const std::int64_t seconds = std::llround(number * kSecondsOfDay);
     const std::int64_t hours = kind == NumberKind::Duration ? seconds / 3600 : seconds / 3600 % 24;

@@ -76,6 +76,10 @@ struct NamedSheet {
     std::string name;
     Sheet sheet;
 };
-std::vector<NamedSheet> ReadAllSheets(std::string_view content, std::size_t max_unpacked);
+// All that a workbook stores, or what people see in it: no hidden sheets and columns, nothing that is struck out, and
+// 0.125 as "12.5%" where it looks so. Hidden rows are there, since a filter hides them only for a moment.
+enum class Content { Stored, Shown };
+std::vector<NamedSheet> ReadAllSheets(std::string_view content, std::size_t max_unpacked,
+                                      Content wanted = Content::Stored);
 
 }  // namespace workspace

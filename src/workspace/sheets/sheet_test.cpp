@@ -12,17 +12,21 @@
 namespace workspace {
 namespace {
 
-// "a|b/c|d", or what was wrong.
+// "a|b/c|d"
+std::string TextOf(const Sheet& sheet) {
+    std::string text;
+    for (std::size_t row = 0; row < sheet.Rows(); ++row) {
+        if (row > 0) text += '/';
+        for (std::size_t cell = 0; cell < sheet.Cells(row); ++cell)
+            text.append(cell > 0 ? "|" : "").append(sheet.Cell(row, cell));
+    }
+    return text;
+}
+
+// The same, or what was wrong.
 std::string Read(std::string_view filename, std::string_view content) {
     try {
-        const Sheet sheet = filename == "bomb" ? ReadXlsx(content, 1 << 20) : ReadSheet(filename, content);
-        std::string text;
-        for (std::size_t row = 0; row < sheet.Rows(); ++row) {
-            if (row > 0) text += '/';
-            for (std::size_t cell = 0; cell < sheet.Cells(row); ++cell)
-                text.append(cell > 0 ? "|" : "").append(sheet.Cell(row, cell));
-        }
-        return text;
+        return TextOf(filename == "bomb" ? ReadXlsx(content, 1 << 20) : ReadSheet(filename, content));
     } catch (const base::Error& error) {
         return error.what();
     }
@@ -185,6 +189,36 @@ TEST(Xlsx, APostalCodeKeepsTheZerosThatItsFormatShows) {
         R"(Type="x/styles" Target="styles.xml"/></Relationships>)";
     const std::string content = Workbook(rows, {{"xl/styles.xml", styles}, {"xl/_rels/workbook.xml.rels", relations}});
     EXPECT_EQ(Read("a.xlsx", content), "01067|00501|80331|-7|7|1.5");
+}
+
+TEST(Xlsx, GivesWhatIsStoredOrWhatPeopleSee) {
+    constexpr std::string_view kList = R"(<Relationships><Relationship Id="r1" Type="x/worksheet" Target="first.xml"/>)"
+                                       R"(<Relationship Id="r2" Type="x/sharedStrings" Target="texts.xml"/>)"
+                                       R"(<Relationship Id="r3" Type="x/styles" Target="styles.xml"/></Relationships>)";
+    const std::string content = Workbook(
+        "", {{"xl/_rels/workbook.xml.rels", std::string(kList)},
+             {"xl/workbook.xml", R"(<workbook xmlns:r="x"><sheets><sheet r:id="r1" name="A"/>)"
+                                 R"(<sheet r:id="r1" name="B" state="hidden"/></sheets></workbook>)"},
+             {"xl/texts.xml", R"(<sst><si><r><rPr><strike/></rPr><t>249 </t></r><r><rPr><strike val="0"/></rPr>)"
+                              R"(<t>199</t></r></si></sst>)"},
+             {"xl/styles.xml", R"(<styleSheet><numFmts><numFmt numFmtId="164" formatCode="0.0\ %"/></numFmts>)"
+                               R"(<fonts><font/><font><strike/></font></fonts><cellXfs><xf fontId="0"/>)"
+                               R"(<xf numFmtId="164"/><xf numFmtId="9"/><xf fontId="1"/></cellXfs></styleSheet>)"},
+             {"xl/first.xml",
+              R"(<worksheet><cols><col min="2" max="2" hidden="1"/></cols><sheetData>)"
+              R"(<row><c t="s"><v>0</v></c><c><v>7</v></c><c s="1"><v>0.125</v></c><c s="2"><v>0.07</v></c>)"
+              R"(</row><row hidden="1"><c r="A2" s="3"><v>249</v></c><c r="C2" s="1"><v>1</v></c>)"
+              R"(<c r="D2" s="0"><v>0.5</v></c></row></sheetData></worksheet>)"}});
+    const auto read = [&](Content wanted) {
+        std::string text;
+        for (const auto& [name, sheet] : ReadAllSheets(content, 1 << 20, wanted))
+            text += name + ":" + TextOf(sheet) + " ";
+        return text;
+    };
+    const std::string stored = "249 199|7|0.125|0.07/249||1|0.5";
+    EXPECT_EQ(Read("a.xlsx", content), stored);
+    EXPECT_EQ(read(Content::Stored), fmt::format("A:{0} B:{0} ", stored));
+    EXPECT_EQ(read(Content::Shown), "A:199|12.5%|7%/|100%|0.5 ");
 }
 
 TEST(Xlsx, RefusesWhatIsBrokenOrHostile) {

@@ -43,14 +43,17 @@ std::string WithoutEscapes(std::string_view text) {
     return plain.append(text);
 }
 
+bool IsTrue(std::string_view attribute) { return attribute == "1" || attribute == "true"; }
+
 class Workbook {
 public:
-    Workbook(std::string_view content, std::size_t max_unpacked) : archive_(content, max_unpacked) {}
+    Workbook(std::string_view content, std::size_t max_unpacked, Content wanted = Content::Stored)
+        : archive_(content, max_unpacked), only_shown_(wanted == Content::Shown) {}
 
-    // Never empty.
     std::vector<NamedSheet> ReadAll() {
         std::vector<NamedSheet> sheets;
-        for (const SheetName& name : Open()) sheets.push_back({name.name, ReadSheet(PartOf(name))});
+        for (const SheetName& name : Open())
+            if (!only_shown_ || !name.isHidden) sheets.push_back({name.name, ReadSheet(PartOf(name))});
         return sheets;
     }
 
@@ -66,6 +69,7 @@ private:
     struct SheetName {
         std::string relation;
         std::string name;
+        bool isHidden = false;
     };
 
     // Reads what all sheets share. Gives their names, at least one.
@@ -120,9 +124,11 @@ private:
             // Extensions have elements of the same name, without this attribute.
             if (xml.Begins("workbookPr")) {
                 const std::string from_1904 = xml.Attribute("date1904");
-                if (!from_1904.empty()) counts_from_1904_ = from_1904 == "1" || from_1904 == "true";
+                if (!from_1904.empty()) counts_from_1904_ = IsTrue(from_1904);
             }
-            if (xml.Begins("sheet")) sheets.push_back({xml.Attribute("id"), xml.Attribute("name")});
+            if (!xml.Begins("sheet")) continue;
+            const std::string state = xml.Attribute("state");
+            sheets.push_back({xml.Attribute("id"), xml.Attribute("name"), state == "hidden" || state == "veryHidden"});
         }
         if (sheets.empty()) base::ThrowInvalid("no sheets found", base::OnPages("data_import.empty"));
         return sheets;
@@ -139,21 +145,35 @@ private:
 
     // A text may consist of several runs, and have a phonetic one beside it.
     template <class Take>
-    static void ReadText(XmlStream& xml, std::string_view element, Take&& take) {
+    void ReadText(XmlStream& xml, std::string_view element, Take&& take) const {
         bool is_text = false;
         bool is_phonetic = false;
+        bool is_struck = false;
         while (xml.Next() && !xml.Ends(element)) {
             if (xml.Begins("t") || xml.Ends("t")) is_text = xml.Begins("t");
             else if (xml.Begins("rPh") || xml.Ends("rPh")) is_phonetic = xml.Begins("rPh");
-            else if (is_text && !is_phonetic) take(WithoutEscapes(xml.Text()));
+            else if (xml.Begins("r")) is_struck = false;
+            else if (xml.Begins("strike")) is_struck = IsStruck(xml);
+            else if (is_text && !is_phonetic && !is_struck) take(WithoutEscapes(xml.Text()));
         }
+    }
+
+    // Whether what a font says of striking out counts here.
+    bool IsStruck(const XmlStream& strike) const {
+        const std::string value = strike.Attribute("val");
+        return only_shown_ && (value.empty() || IsTrue(value));
     }
 
     void ReadStyles(const std::string& part) {
         XmlStream xml(archive_.Open(part));
         std::map<std::int64_t, Format> own;
+        std::vector<bool> struck;  // of the fonts
+        bool of_fonts = false;
         bool of_cells = false;
         while (xml.Next()) {
+            if (xml.Begins("fonts") || xml.Ends("fonts")) of_fonts = xml.Begins("fonts");
+            if (of_fonts && xml.Begins("font")) struck.push_back(false);
+            if (of_fonts && !struck.empty() && xml.Begins("strike")) struck.back() = IsStruck(xml);
             if (xml.Begins("cellXfs") || xml.Ends("cellXfs")) of_cells = xml.Begins("cellXfs");
             const std::int64_t id =
                 xml.Begins("numFmt") || xml.Begins("xf") ? engine::ToInteger(xml.Attribute("numFmtId")).value_or(0) : 0;
@@ -161,35 +181,57 @@ private:
                 const std::string code = xml.Attribute("formatCode");
                 own[id] = {KindOfFormat(code), MinDigitsOf(code)};
             }
-            if (of_cells && xml.Begins("xf")) styles_.push_back(own.contains(id) ? own[id] : Format{KindOfFormat(id)});
+            if (!of_cells || !xml.Begins("xf")) continue;
+            styles_.push_back(own.contains(id) ? own[id] : Format{KindOfFormat(id)});
+            const std::int64_t font = engine::ToInteger(xml.Attribute("fontId")).value_or(-1);
+            styles_.back().is_struck = font >= 0 && font < std::ssize(struck) && struck[static_cast<std::size_t>(font)];
         }
     }
 
     Sheet ReadSheet(const std::string& part) {
         XmlStream xml(archive_.Open(part));
         Sheet sheet;
+        std::vector<bool> hidden(Sheet::kMaxColumns);
         std::size_t line = 0;
+        std::size_t next = 0;  // column of the row
+        const auto is_hidden = [&](std::size_t column) { return column < hidden.size() && hidden[column]; };
         while (xml.Next()) {
+            if (only_shown_ && xml.Begins("col") && IsTrue(xml.Attribute("hidden")))
+                Hide(hidden, xml.Attribute("min"), xml.Attribute("max"));
             // Empty rows may be left out.
             if (xml.Begins("row"))
                 line = static_cast<std::size_t>(engine::ToInteger(xml.Attribute("r")).value_or(std::int64_t(line) + 1));
-            if (xml.Ends("row")) sheet.EndRow(line);
+            if (xml.Ends("row")) {
+                sheet.EndRow(line);
+                next = 0;
+            }
             if (!xml.Begins("c")) continue;
             const std::string reference = xml.Attribute("r");
-            const std::size_t column = reference.empty() ? sheet.OpenCells() : ColumnOf(reference);
-            if (column < sheet.OpenCells()) RefuseDamaged();
-            while (sheet.OpenCells() < column) sheet.AddCell({});
-            ReadCell(xml, sheet);
+            const std::size_t column = reference.empty() ? next : ColumnOf(reference);
+            if (column < next) RefuseDamaged();
+            for (; next < column; ++next)
+                if (!is_hidden(next)) sheet.AddCell({});
+            if (!is_hidden(next++)) ReadCell(xml, sheet);
         }
         return sheet;
+    }
+
+    // Columns count from 1 there.
+    static void Hide(std::vector<bool>& hidden, const std::string& first, const std::string& last) {
+        const auto end = std::min(engine::ToInteger(last).value_or(0), std::ssize(hidden));
+        for (auto column = std::max<std::int64_t>(engine::ToInteger(first).value_or(1), 1); column <= end; ++column)
+            hidden[static_cast<std::size_t>(column - 1)] = true;
     }
 
     void ReadCell(XmlStream& xml, Sheet& sheet) {
         const std::string type = xml.Attribute("t");
         const std::string style = xml.Attribute("s");
+        const bool is_struck = FormatOf(style).is_struck;
         if (type == "inlineStr") {
             sheet.AddCell({});
-            return ReadText(xml, "c", [&](std::string_view text) { sheet.ExtendCell(text); });
+            return ReadText(xml, "c", [&](std::string_view text) {
+                if (!is_struck) sheet.ExtendCell(text);
+            });
         }
         std::string value;
         bool is_value = false;
@@ -198,7 +240,8 @@ private:
             else if (is_value) value += xml.Text();
         }
         const bool is_text = type == "s" || type == "str";
-        sheet.AddCell(ShownValue(value, type, style), !is_text);
+        const std::string_view shown = ShownValue(value, type, style);
+        sheet.AddCell(is_struck ? std::string_view() : shown, !is_text);
     }
 
     std::string_view ShownValue(std::string& value, std::string_view type, std::string_view style) const {
@@ -211,10 +254,11 @@ private:
         if (!type.empty() && type != "n") return value;
         const auto number = engine::ToNumber(value);
         if (!number) return value;
-        const std::int64_t at = engine::ToInteger(style).value_or(0);
-        const Format format = at >= 0 && at < std::ssize(styles_) ? styles_[static_cast<std::size_t>(at)] : Format();
+        const Format format = FormatOf(style);
+        const bool is_percentage = format.kind == NumberKind::Percentage;
+        if (only_shown_ && is_percentage) return value = ShownNumber(*number * 100, NumberKind::Plain, false) + "%";
         // Programs write long ids as numbers, with more digits than a double holds.
-        if (format.kind != NumberKind::Plain || !engine::ToInteger(value))
+        if ((format.kind != NumberKind::Plain && !is_percentage) || !engine::ToInteger(value))
             return value = ShownNumber(*number, format.kind, counts_from_1904_);
         if (*number >= 0 && value.size() < format.min_digits) value.insert(0, format.min_digits - value.size(), '0');
         return value;
@@ -223,9 +267,16 @@ private:
     struct Format {
         NumberKind kind = NumberKind::Plain;
         std::size_t min_digits = 0;
+        bool is_struck = false;
     };
 
+    Format FormatOf(std::string_view style) const {
+        const std::int64_t at = engine::ToInteger(style).value_or(0);
+        return at >= 0 && at < std::ssize(styles_) ? styles_[static_cast<std::size_t>(at)] : Format();
+    }
+
     ZipArchive archive_;
+    const bool only_shown_;
     std::string workbook_;        // the part that names the sheets
     TextList texts_;              // that cells share
     std::vector<Format> styles_;  // of cells, by the number of their style
@@ -238,8 +289,8 @@ Sheet ReadXlsx(std::string_view content, std::size_t max_unpacked) {
     return Workbook(content, max_unpacked).ReadFirst();
 }
 
-std::vector<NamedSheet> ReadAllSheets(std::string_view content, std::size_t max_unpacked) {
-    return Workbook(content, max_unpacked).ReadAll();
+std::vector<NamedSheet> ReadAllSheets(std::string_view content, std::size_t max_unpacked, Content wanted) {
+    return Workbook(content, max_unpacked, wanted).ReadAll();
 }
 
 }  // namespace workspace
