@@ -133,7 +133,8 @@ Page<User> Users::SearchUsersToAsk(std::string_view project, std::string_view ke
                     std::string(kMatching) +
                         " and name not in (select member from removed_member where project_uuid=?) "
                         "and (? or name in (select member from project_member where project_uuid=?))",
-                    limit, offset, true, pattern, pattern, project, !flag_.isCloudQuenriftHost, project);
+                    limit, offset, true, pattern, pattern, project,
+                    !flag_.isCloudQuenriftHost && !IsDeserted(databases_, project), project);
 }
 
 std::optional<User> Users::GetUserFor(std::string_view project, std::string_view name) {
@@ -158,6 +159,13 @@ std::vector<std::string> Users::GetTelegramIdsByNames(std::string_view project, 
 bool Users::IsAdministrator(std::string_view name) {
     const auto user = GetUser(name);
     return user && user->role == kAdministratorRole;
+}
+
+std::vector<std::string> Users::GetAdministrators() {
+    return databases_.Main().Read([](storage::Connection& connection) {
+        return connection.List<std::string>("select name from `user` where role=? and enabled=? order by id",
+                                            kAdministratorRole, true);
+    });
 }
 
 std::string Users::Hash(std::string_view password) {

@@ -55,8 +55,8 @@ public:
     // The account with this name, for a project whose workflow names it: nothing while it is disabled, or once the
     // project has removed it.
     std::optional<User> GetUserFor(std::string_view project, std::string_view name);
-    // The same for somebody whom a workflow asks: nothing, too, while the project is deserted. On the hosted service,
-    // people of other projects are strangers.
+    // The same for somebody whom a workflow asks: a deserted project asks only its members. On the hosted service, all
+    // projects do so.
     std::optional<User> GetUserToAsk(std::string_view project, std::string_view name);
     Page<User> SearchUsersToAsk(std::string_view project, std::string_view keyword, std::int64_t limit,
                                 std::int64_t offset);
@@ -64,6 +64,8 @@ public:
     std::vector<std::string> GetTelegramIdsByNames(std::string_view project, const std::vector<std::string>& names);
 
     bool IsAdministrator(std::string_view name);
+    // Those who can sign in.
+    std::vector<std::string> GetAdministrators();
     bool HasPassword(const User& user, std::string_view password, Passwords::Queue queue = Passwords::Queue::Known);
     // The same for the setting InitPassword, mostly answered from memory.
     bool HasInitialPassword(const User& user);

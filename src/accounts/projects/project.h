@@ -66,8 +66,8 @@ struct RemovedMember {
 };
 BOOST_DESCRIBE_STRUCT(RemovedMember, (), (id, projectUuid, member))
 
-// The condition on rows of what projects ask of a person. Its value is `GetSilencedProjects`. All uuids are equally
-// long, so none is found within others.
+// The condition on rows of what projects ask of a person. Its value are projects that may not, such as
+// `GetSilencedProjects`. All uuids are equally long, so none is found within others.
 inline constexpr std::string_view kMayAsk = "(project='' or instr(?, project)=0)";
 
 // The condition on rows whose person isn't in their project any more, though there still is one. What others rely on
@@ -82,9 +82,12 @@ std::string IsDeserted(std::string_view project_column);
 struct ProjectTitle {
     std::string user;  // to whom it belongs
     std::string name;
-    bool isUnnamed = false;  // a personal one whose name is still that of all others
+    bool isUnnamed = false;          // a personal one whose name is still that of all others
+    std::string disabledOwner = {};  // the same person, for whoever is asked something by a deserted project
+
+    static constexpr std::string_view kJsonOptional[] = {"disabledOwner"};
 };
-BOOST_DESCRIBE_STRUCT(ProjectTitle, (), (user, name, isUnnamed))
+BOOST_DESCRIBE_STRUCT(ProjectTitle, (), (user, name, isUnnamed, disabledOwner))
 
 // A project as people see it.
 struct DisplayProject {

@@ -127,7 +127,11 @@ ProjectTitle Projects::TitleOf(const Project& project) {
     return {project.user, project.name, project.isDefault && project.name == kPersonalProject};
 }
 
-ProjectTitle Projects::GetTitle(std::string_view uuid) { return TitleOf(GetProjectByUuid(uuid).value_or(Project())); }
+ProjectTitle Projects::GetTitle(std::string_view uuid) {
+    ProjectTitle title = TitleOf(GetProjectByUuid(uuid).value_or(Project()));
+    if (IsDeserted(databases_, uuid)) title.disabledOwner = title.user;
+    return title;
+}
 
 std::optional<Projects::Place> Projects::Enter(std::string_view uuid, std::string_view user) {
     // One read for all: every request that names a project comes through here.
@@ -192,13 +196,20 @@ bool IsDeserted(storage::Databases& databases, std::string_view project) {
         [&](storage::Connection& connection) { return connection.Count<Project>(where, project) > 0; });
 }
 
+std::string GetProjectsWithout(storage::Databases& databases, std::string_view removed) {
+    const auto projects = databases.Main().Read([&](storage::Connection& connection) {
+        return connection.List<std::string>("select project_uuid from removed_member where member=?", removed);
+    });
+    return fmt::format("{}", fmt::join(projects, " "));
+}
+
 std::string GetSilencedProjects(storage::Databases& databases, std::string_view person) {
     static const std::string select =
-        "select project_uuid from removed_member where member=? union select uuid from project where " +
+        "select uuid from project where uuid not in (select project_uuid from project_member where member=?) and " +
         IsDeserted("project.uuid");
     const auto projects = databases.Main().Read(
         [&](storage::Connection& connection) { return connection.List<std::string>(select, person); });
-    return fmt::format("{}", fmt::join(projects, " "));
+    return fmt::format("{} {}", GetProjectsWithout(databases, person), fmt::join(projects, " "));
 }
 
 void ReplaceAsker(storage::Databases& databases, storage::Database& database, std::string_view table,
@@ -271,6 +282,17 @@ std::string Projects::WorksAs(std::string_view uuid, std::string_view author) {
     if (!project) return {};
     const auto member = GetActiveMember(uuid, author);
     return member && permissions::AllowWriting(member->permission) ? std::string(author) : project->user;
+}
+
+std::vector<std::string> Projects::WhoCanMend(std::string_view uuid, std::string_view author) {
+    std::string first = WorksAs(uuid, author);
+    if (GetActiveMember(uuid, first)) return {std::move(first)};
+    return databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.List<std::string>(
+            "select distinct m.member from project_member m join `user` u on u.name=m.member "
+            "where m.project_uuid=? and m.permission<>? and u.enabled=? order by m.member",
+            uuid, permissions::kRead, true);
+    });
 }
 
 }  // namespace accounts

@@ -63,6 +63,9 @@ public:
     // For whom the workflows of this author work: for the author, while that is an enabled member who may write, and
     // else for the one to whom the project belongs. "" when there is no such project.
     std::string WorksAs(std::string_view uuid, std::string_view author);
+    // Who can change these workflows: the same person, or while that one is disabled, all others who may write there.
+    // Nobody in a deserted project.
+    std::vector<std::string> WhoCanMend(std::string_view uuid, std::string_view author);
 
     struct Place {
         Project project;
@@ -83,8 +86,9 @@ private:
 // See the condition of the same name.
 bool IsDeserted(storage::Databases& databases, std::string_view project);
 
-// The projects that may not ask this person for anything, separated by blanks: those that have removed him, and those
-// that are deserted.
+// The projects that have removed this person, separated by blanks.
+std::string GetProjectsWithout(storage::Databases& databases, std::string_view removed);
+// Those that may not ask this person for anything: these, and deserted ones of which he is no member.
 std::string GetSilencedProjects(storage::Databases& databases, std::string_view person);
 
 // What a workflow has asked in the name of somebody who has gone, it asks in that of the one to whom the project

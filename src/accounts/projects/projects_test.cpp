@@ -102,6 +102,32 @@ TEST_P(ProjectsTest, WorkflowsWorkForTheirAuthorsAndElseForTheOwner) {
     EXPECT_EQ(Projects().WorksAs("gone", "owner"), "");
 }
 
+TEST_P(ProjectsTest, ADesertedProjectAsksOnlyItsMembers) {
+    const std::string uuid = Projects().CreateProject("owner", "Garden");
+    for (const char* name : {"owner", "writer", "reader", "removed", "stranger"}) Create(name);
+    Projects().AddProjectMember(uuid, "writer", permissions::kOwner);
+    for (const char* name : {"reader", "removed"}) Projects().AddProjectMember(uuid, name, permissions::kRead);
+    Projects().DeleteProjectMember(uuid, "removed");
+    const auto asked = [&] {
+        std::vector<std::string> names;
+        for (const char* name : {"owner", "writer", "reader", "removed", "stranger"})
+            if (accounts_->users.GetUserToAsk(uuid, name)) names.emplace_back(name);
+        return names;
+    };
+    const auto disable = [&](const char* name) {
+        Write([&](storage::Connection& connection) { connection.Update<User>("enabled=0 where name=?", name); });
+    };
+    using Names = std::vector<std::string>;
+    EXPECT_EQ(asked(), (Names{"owner", "writer", "reader", "stranger"}));
+    EXPECT_EQ(Projects().WhoCanMend(uuid, "stranger"), Names{"owner"});
+    disable("owner");
+    EXPECT_EQ(asked(), (Names{"writer", "reader", "stranger"}));
+    EXPECT_EQ(Projects().WhoCanMend(uuid, "owner"), Names{"writer"});
+    disable("writer");
+    EXPECT_EQ(asked(), Names{"reader"});
+    EXPECT_EQ(Projects().WhoCanMend(uuid, "owner"), Names());
+}
+
 TEST_P(ProjectsTest, OwnerIsCachedAndUnknownProjectsOwnThemselves) {
     const std::string uuid = Projects().CreateProject("ann", "Garden");
     EXPECT_EQ(Projects().GetProjectOwnerFromCache(uuid), "ann");

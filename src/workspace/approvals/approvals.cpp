@@ -39,12 +39,14 @@ std::vector<ApprovalOperation> VotesOn(storage::Connection& connection, const Ap
                                                 kNotNeeded);
 }
 
-// Whoever has nothing to decide any more needs no notice of it. The number of the vote stands in its title.
+// Whoever has nothing to decide any more needs no notice of it.
 void SetNoticeRead(storage::Connection& connection, const ApprovalOperation& vote) {
-    accounts::Messages::SetTaskRead(connection, vote.user, fmt::format(" [{}]-", vote.id));
+    accounts::Messages::SetTaskRead(connection, vote.user, MarkOf(vote));
 }
 
 }  // namespace
+
+std::string MarkOf(const ApprovalOperation& vote) { return fmt::format(" [{}]-", vote.id); }
 
 std::optional<RespData> Approvals::GetApproval(const runs::InstanceKey& asker) {
     return databases_.OfProject(asker.project).Read([&](storage::Connection& connection) -> std::optional<RespData> {
@@ -121,7 +123,8 @@ void Approvals::SetAsked(const ApprovalOperation& vote) {
 void Approvals::SubmitApproval(std::int64_t id, const std::string& user, std::int64_t status,
                                const std::string& comment, const std::function<void(storage::Connection&)>& also) {
     if (status != kApproved && status != kRejected) throw base::Error(base::codes::kInvalidParams, "a vote is 1 or -1");
-    const std::string silenced = accounts::GetSilencedProjects(databases_, user);
+    // Also a vote that the project wouldn't ask for any more.
+    const std::string silenced = accounts::GetProjectsWithout(databases_, user);
     for (storage::Database* database : databases_.All()) {
         const auto asked = database->Read([&](storage::Connection& connection) -> std::optional<Approval> {
             const auto vote =

@@ -22,6 +22,9 @@ class Runs;
 
 namespace workspace {
 
+// Stands in the title of a notice, in front of the question: by this, the notice is found again for its vote.
+std::string MarkOf(const ApprovalOperation& vote);
+
 // What people are asked to approve. An approval lies in its project's database, where votes, time-outs and stops take
 // turns with the run that waits.
 class Approvals final : public accounts::DataOwner {

@@ -16,7 +16,10 @@ export interface Project {
   isUnnamed: boolean; // a personal one to which nobody has given a name
 }
 
-export type ProjectTitle = Pick<Project, "user" | "name" | "isUnnamed">;
+export interface ProjectTitle extends Pick<Project, "user" | "name" | "isUnnamed"> {
+  // The same person, where a project asks something while nobody can change it any more.
+  disabledOwner?: string;
+}
 
 export interface Invitation {
   user: string;
@@ -62,6 +65,15 @@ export const listWorkflowsNaming = async (uuid: string, name: string) =>
   (await read<{ list: { name: string }[] }>("workflow/naming_person", { body: { name }, project: uuid })).list.map(
     (workflow) => workflow.name,
   );
+
+export interface AskedBy {
+  names: string[];
+  others: number; // in projects to which the signed-in administrator doesn't belong
+}
+
+// The same of all projects, but for those that go with the account when it is deleted.
+export const listWorkflowsOfAllNaming = (name: string, isDeleted: boolean) =>
+  read<AskedBy>("workflow/naming_account", { body: { name, isDeleted } });
 
 export async function createInvitation(uuid: string): Promise<Invitation> {
   const { url } = await call<{ url: string }>("project/createInviteUrl", { body: { uuid }, project });
