@@ -18,7 +18,7 @@ Assembly::Assembly(const config::CmdFlag& settings, std::unique_ptr<storage::Dat
       scripts(*databases, *state, settings, folder, secret_files),
       workflows(*databases, *state, accounts, client, catalogues, settings),
       runs(*databases, *state, accounts, workflows, client, settings, folder),
-      triggers(*databases, *state, accounts, scripts, workflows, runs, settings),
+      triggers(*databases, *state, accounts, scripts, workflows, runs, catalogues, settings),
       workspace(*databases, *state, accounts, scripts, workflows, runs, client, catalogues, settings, folder),
       ai(*databases, *state, accounts, scripts, workflows, workspace, client, settings),
       agents(*databases, *state, accounts, scripts, workflows, workspace, ai, client, catalogues, settings, folder),

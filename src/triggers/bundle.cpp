@@ -13,6 +13,7 @@
 #include "triggers/listeners/redis_lists.h"
 #include "triggers/listeners/sockets.h"
 #include "triggers/listeners/syslog.h"
+#include "triggers/schedules/paused_schedules.h"
 #include "triggers/schedules/scheduler.h"
 #include "triggers/schedules/schedules.h"
 #include "triggers/workflow_sync.h"
@@ -42,7 +43,7 @@ private:
 
 Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Accounts& accounts,
                scripts::Bundle& scripts, workflows::Bundle& workflows, runs::Bundle& runs,
-               const config::CmdFlag& settings)
+               const config::Catalogues& catalogues, const config::CmdFlag& settings)
     : schedules(services_.Make<Schedules>(databases, runs.live)),
       listeners(
           services_.Make<Listeners>(workflows.store, runs.live, ListenerProblems(*state.cache, *state.membership))),
@@ -53,6 +54,7 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
     workflows.saver.Bind(listeners);
     workflows.saver.Bind(daemons);
     accounts.dataOwners.Add(daemons);
+    accounts.dataOwners.Add(services_.Make<PausedSchedules>(databases, accounts, catalogues));
     accounts.credentials.Bind(services_.Make<CredentialChanges>(listeners));
     listeners.Add("kafka-trigger", std::make_unique<KafkaTopics>(accounts.credentials));
     listeners.Add("redis-trigger", std::make_unique<RedisLists>(accounts.credentials));

@@ -6,8 +6,9 @@ namespace accounts {
 struct Accounts;
 }
 namespace config {
+class Catalogues;
 struct CmdFlag;
-}
+}  // namespace config
 namespace runs {
 struct Bundle;
 }
@@ -37,7 +38,8 @@ private:
 
 public:
     Bundle(storage::Databases& databases, state::Bundle& state, accounts::Accounts& accounts, scripts::Bundle& scripts,
-           workflows::Bundle& workflows, runs::Bundle& runs, const config::CmdFlag& settings);
+           workflows::Bundle& workflows, runs::Bundle& runs, const config::Catalogues& catalogues,
+           const config::CmdFlag& settings);
 
     void Start();
     // Waits for running jobs.

@@ -148,6 +148,13 @@ test("a project's schedules pause while nobody could switch them off, and make u
   await server.end();
   await server.start();
   await assertQuiet(each);
+  const notices = (await owner.post("/v1/message/list", {})).list.filter(({ title }) => title.includes("pia"));
+  assert.deepEqual(
+    notices.map(({ title }) => title),
+    [`Schedules of pia have paused: At * * * * * *, At ${time}`],
+  );
+  for (const workflow of [each, daily])
+    assert.equal(server.output.split(`workflow ${workflow} pauses`).length, 2, "the log names it once");
   while (Date.now() < missed.getTime() + 1000) await pause(100);
 
   const back = Date.now();

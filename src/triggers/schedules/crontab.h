@@ -22,12 +22,14 @@ struct Crontab {
     bool enabled = false;
     std::string cron;
     std::int64_t since = 0;  // when it came into force: only later due times count
+    bool pauseTold = false;  // see PausedSchedules
     base::Time createAt;
     base::Time updateAt;
 
     static storage::Layout Table();
 };
-BOOST_DESCRIBE_STRUCT(Crontab, (), (id, workflowId, name, project, user, enabled, cron, since, createAt, updateAt))
+BOOST_DESCRIBE_STRUCT(Crontab, (),
+                      (id, workflowId, name, project, user, enabled, cron, since, pauseTold, createAt, updateAt))
 
 // A due time that was dealt with. There is one row for each, so that none starts two runs.
 struct CrontabLog {
