@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { administrator, colleague, person } from "../api/people.mjs";
+import { node } from "../api/trials.mjs";
 import { createAccount, expectGone, expectVisible, rowAction, signIn, withEditor } from "./browser.mjs";
 
 const password = "Friendly#1";
@@ -170,14 +171,19 @@ test("whoever deletes an account is told what goes with it, and who loses or get
   const cleo = person(server, { Project: ben.project });
   await cleo.signIn("cleo");
   await cleo.post("/v1/workflow/create", workflow);
+  const asking = [{ ...apps[0], connections: ["b"] }, node("b", "approval", { members: ["dan"] })];
+  await colleague(server, api, "dan");
+  for (const owner of [ben, api]) await owner.post("/v1/workflow/create", { ...workflow, name: "Ask", apps: asking });
 
   const dialog = admin.getByRole("dialog");
-  for (const [name, words] of [
+  for (const [name, words, action = "Delete"] of [
     ["ann", [/Workflows: 2$/, /^Other members lose these projects, too: Support \(ben\)\./]],
     ["cleo", [/^Workflows in projects of other people pass to ben\.$/]],
+    ["dan", [/fail at once/, /: Ask, 1 in projects to which you don’t belong$/]],
+    ["dan", [/waits until the account is enabled again/, /: Ask, 1 in projects/], "Disable"],
   ]) {
     await admin.goto(`/#/setting?search=${name}`);
-    await rowAction(admin, name, "Delete");
+    await rowAction(admin, name, action);
     await expectVisible(dialog);
     const lines = await dialog.getByRole("listitem").allInnerTexts();
     assert.equal(lines.length, words.length);

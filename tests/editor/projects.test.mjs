@@ -68,7 +68,7 @@ test("a colleague follows an invitation, works in the project, and is removed ag
     await expectVisible(owner.getByRole("listitem").filter({ hasText: name }).getByText(right, { exact: true }));
   await owner.getByRole("button", { name: "Remove: ida" }).click();
   const question = owner.getByRole("dialog", { name: "Remove ida?" });
-  await expectVisible(question.getByText("leave them out from now on: Countdown"));
+  await expectVisible(question.getByText("These workflows name them: Countdown"));
   await question.getByRole("button", { name: "Remove" }).click();
   await owner.getByRole("button", { name: "Remove: jo" }).click();
   await owner.getByRole("dialog", { name: "Remove jo?" }).getByRole("button", { name: "Remove" }).click();

@@ -53,14 +53,15 @@ struct ListedWorkflow {
     std::string triggerToken;  // shows its address, too, or the words that start it
     std::string triggerUrl;
     std::string engine;
-    std::string problem;  // why its start fails at the moment, though it is on
-    bool paused = false;  // it is on, but its schedule is paused
+    std::string problem;        // why its start fails at the moment, though it is on
+    bool paused = false;        // it is on, but its schedule is paused
+    bool notInCluster = false;  // it is on, but a cluster doesn't run its script
     base::Time createAt;
     base::Time updateAt;
 };
 BOOST_DESCRIBE_STRUCT(ListedWorkflow, (),
                       (id, name, user, desc, enabled, agentEnabled, triggerApp, triggerToken, triggerUrl, engine,
-                       problem, paused, createAt, updateAt))
+                       problem, paused, notInCluster, createAt, updateAt))
 
 struct WorkflowListAnswer {
     std::int64_t total = 0;
@@ -156,6 +157,11 @@ struct Person {
 };
 BOOST_DESCRIBE_STRUCT(Person, (), (name))
 
+struct LeavingPerson : Person {
+    bool isDeleted = false;  // with the account go its own projects
+};
+BOOST_DESCRIBE_STRUCT(LeavingPerson, (Person), (isDeleted))
+
 // Runs `work` for a route that tells its caller only that it failed; the details go into the cause.
 template <class Work>
 auto WithoutErrorMessage(const Work& work) {
@@ -212,6 +218,7 @@ void WorkflowListsApi::RegisterLists(Routes& routes) {
                                    .engine = item.engine,
                                    .problem = item.enabled ? ProblemOfStart(item.triggerApp, item.id) : "",
                                    .paused = are_paused && item.enabled && triggers::StartsByTheClock(item.triggerApp),
+                                   .notInCluster = item.enabled && IsNotInCluster(item.triggerApp),
                                    .createAt = item.createAt,
                                    .updateAt = item.updateAt});
         }
@@ -229,6 +236,7 @@ void WorkflowListsApi::RegisterLists(Routes& routes) {
         if (!workflow) throw base::Error(base::codes::kNotExist);
         const auto next = triggers::NextStart(databases_, workflow->id);
         return Ok(json::Object{{"problem", workflow->enabled ? ProblemOfStart(workflow->triggerApp, workflow->id) : ""},
+                               {"notInCluster", workflow->enabled && IsNotInCluster(workflow->triggerApp)},
                                {"nextStart", next ? base::Rfc3339(*next) : ""}});
     });
 
@@ -299,9 +307,13 @@ void WorkflowListsApi::RegisterLists(Routes& routes) {
     });
 }
 
+bool WorkflowListsApi::IsNotInCluster(const std::string& trigger_app) const {
+    return settings_.IsCluster() && trigger_app == triggers::kDaemonNode;
+}
+
 // "" for a start at which nothing can fail between its messages.
 std::string WorkflowListsApi::ProblemOfStart(const std::string& trigger_app, std::int64_t workflow_id) {
-    if (!types_.Traits(trigger_app).stays) return {};
+    if (!types_.Traits(trigger_app).stays || IsNotInCluster(trigger_app)) return {};
     return trigger_app == triggers::kDaemonNode ? triggers::GetDaemonProblem(databases_, workflow_id)
                                                 : triggers::GetListenerProblem(cache_, workflow_id);
 }
@@ -338,6 +350,27 @@ void WorkflowListsApi::RegisterRelations(Routes& routes) {
             list.push_back({{"id", id}, {"name", name}});
         return Ok(json::Object{{"list", std::move(list)}});
     });
+
+    // Those of all projects. Whoever is no member of one learns only how many there are.
+    routes.Post(
+        "/workflow/naming_account", Right::Administrator, [this](const Caller& caller, const LeavingPerson& request) {
+            const auto projects = databases_.Main().Read([&](storage::Connection& connection) {
+                return connection.Select<accounts::Project>(
+                    "where uuid in (select project from workflow) and (?=0 or `user`<>?) order by id",
+                    request.isDeleted, request.name);
+            });
+            const std::string silenced = accounts::GetSilencedProjects(databases_, request.name);
+            json::Array names;
+            std::size_t others = 0;
+            for (const accounts::Project& project : projects) {
+                if (silenced.find(project.uuid) != std::string::npos) continue;
+                const auto found = workflows::GetWorkflowsNaming(databases_, types_, project.uuid, request.name);
+                if (!accounts_.projects.GetProjectMemberRow(project.uuid, caller.user)) others += found.size();
+                else
+                    for (const auto& workflow : found) names.push_back(json::Value(workflow.name));
+            }
+            return Ok(json::Object{{"names", std::move(names)}, {"others", others}});
+        });
 
     routes.Get("/workflow/execution_relation", Right::Read, [this](const Caller& caller, const ExecutionUid& request) {
         if (request.executionUid.empty())
