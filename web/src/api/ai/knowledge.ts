@@ -30,10 +30,16 @@ export const builtInStore = "builtin-vec-db";
 
 export const listKnowledge = ({ keyword, limit, offset }: Query) =>
   read<Page<KnowledgeBase>>("rag/knowledge_list", { body: { keyword, limit, offset } });
+export const listOutdated = () => read<KnowledgeBase[]>("rag/outdated_knowledge");
+// The names of the agents and nodes that look things up in it.
+export const fetchUsers = (id: number) => read<string[]>(`rag/knowledge_users/${id}`, { method: "GET" });
 export const addKnowledge = async (base: NewKnowledge, left: AbortSignal) =>
   (await call<{ id: number }>("rag/add_knowledge", { body: base, patient: true, left })).id;
 export const updateKnowledge = (id: number, base: Omit<NewKnowledge, "name" | "desc">, left: AbortSignal) =>
   call("rag/update_knowledge", { body: { ...base, id }, patient: true, left });
+// With the settings that it has.
+export const readAgain = (base: KnowledgeBase) =>
+  call("rag/update_knowledge", { body: { ...base, name: undefined, desc: undefined }, patient: true });
 export const renameKnowledge = (id: number, name: string, desc: string) =>
   call("rag/rename_knowledge", { body: { id, name, desc } });
 export const deleteKnowledge = (id: number) => call("rag/delete_knowledge", { body: { ids: [id] } });
