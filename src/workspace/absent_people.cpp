@@ -1,16 +1,19 @@
 #include "workspace/absent_people.h"
 
+#include <fmt/format.h>
+
 #include <string>
 #include <vector>
 
 #include "accounts/accounts.h"
-#include "accounts/data_owners.h"
+#include "accounts/administrators.h"
 #include "accounts/languages.h"
-#include "accounts/messages/messages.h"
 #include "accounts/projects/projects.h"
 #include "accounts/users.h"
+#include "base/text/utf8.h"
 #include "config/catalogues.h"
 #include "config/links.h"
+#include "runs/records/execution.h"
 
 namespace workspace {
 namespace {
@@ -61,21 +64,40 @@ void AbsentPeople::Report() {
             const auto questions =
                 database.Read([&](storage::Connection& connection) { return FindQuestionsFor(connection, person); });
             for (const Question& question : questions) {
-                const std::string author = accounts_.projects.WorksAs(person.project, question.author);
-                if (author.empty()) continue;  // the project is gone, and its runs follow
-                const std::string language = accounts_.languages.GetLanguage(author);
-                accounts_.messages.AddOrUpdateMessage(
-                    {.project = person.project,
-                     .user = author,
-                     .type = std::string(catalogues_.Text(language, "user_task")),
-                     .title = catalogues_.Text(language, "approvals.absent_title", person.user),
-                     .content = catalogues_.Text(language, "approvals.absent_text", question.name) + " " +
-                                config::PublicLink(settings_, "/#/execution/" + question.executionUid),
-                     .executionUid = question.executionUid,
-                     .isDaily = false});
+                for (const std::string& reader : accounts_.projects.WhoCanMend(person.project, question.author)) {
+                    accounts::Notice notice = NoticeFor(reader, person.project, person.user, "approvals.absent_text",
+                                                        question.name, "/#/execution/" + question.executionUid);
+                    notice.executionUid = question.executionUid;
+                    notice.isDaily = false;
+                    accounts_.messages.AddOrUpdateMessage(notice);
+                }
             }
         }
     });
+}
+
+void AbsentPeople::ReportFailure(const runs::Execution& run, const std::string& names) {
+    // Whoever tries it sees it fail.
+    if (run.mode == runs::kTest) return;
+    const std::string person(base::FirstCharacters(names, 300));
+    for (const std::string& reader : accounts_.projects.WhoCanMend(run.project, run.user))
+        accounts_.messages.AddOrUpdateMessage(NoticeFor(reader, run.project, person, "approvals.absent_failed",
+                                                        run.name, fmt::format("/#/workflow/{}", run.workflowId)));
+    const std::string owner = accounts_.projects.GetTitle(run.project).disabledOwner;
+    if (!owner.empty())
+        accounts::TellAdministrators(accounts_, catalogues_, "approvals.absent_deserted",
+                                     {{"owner", owner}, {"person", person}, {"workflow", run.name}});
+}
+
+accounts::Notice AbsentPeople::NoticeFor(const std::string& reader, const std::string& project,
+                                         const std::string& person, std::string_view text, const std::string& name,
+                                         const std::string& page) const {
+    const std::string language = accounts_.languages.GetLanguage(reader);
+    return {.project = project,
+            .user = reader,
+            .type = std::string(catalogues_.Text(language, "user_task")),
+            .title = catalogues_.Text(language, "approvals.absent_title", person),
+            .content = catalogues_.Text(language, text, name) + " " + config::PublicLink(settings_, page)};
 }
 
 }  // namespace workspace

@@ -1,6 +1,10 @@
 #pragma once
 
+#include <string>
+#include <string_view>
+
 #include "accounts/data_owners.h"
+#include "accounts/messages/messages.h"
 #include "storage/database.h"
 
 namespace accounts {
@@ -10,6 +14,9 @@ namespace config {
 class Catalogues;
 struct CmdFlag;
 }  // namespace config
+namespace runs {
+struct Execution;
+}
 
 namespace workspace {
 
@@ -24,8 +31,14 @@ public:
     // Each of them once. A run may have asked somebody who was being disabled, so this is repeated now and then.
     void Report();
     void StopLeftWork() override { Report(); }
+    // This run fails because these people can't answer. Its author hears of it once a day for each workflow.
+    void ReportFailure(const runs::Execution& run, const std::string& names);
 
 private:
+    // The text has a place for the name, and ends before the page's address.
+    accounts::Notice NoticeFor(const std::string& reader, const std::string& project, const std::string& person,
+                               std::string_view text, const std::string& name, const std::string& page) const;
+
     storage::Databases& databases_;
     accounts::Accounts& accounts_;
     const config::Catalogues& catalogues_;

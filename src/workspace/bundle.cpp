@@ -46,8 +46,9 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
       formTasks(services_.Make<FormTasks>(databases, runs.live)),
       snippetUses(services_.Make<SnippetUses>(databases)),
       snippets(services_.Make<Snippets>(databases, *state.locks, snippetUses, folder)),
-      dataTables(settings.IsCluster() ? services_.Make<DataTables>(folder / "data_tables.db", databases, *state.locks)
-                                      : services_.Make<DataTables>(folder / "data_tables.db")),
+      dataTables(settings.IsCluster() || DataTables::HasShared(databases.Main())
+                     ? services_.Make<DataTables>(folder / "data_tables.db", databases, *state.locks)
+                     : services_.Make<DataTables>(folder / "data_tables.db")),
       emailApprovals(services_.Make<EmailApprovals>(databases, runs.live)),
       views(services_.Make<Views>(folder / "views")),
       emailApprovalPages(services_.Make<EmailApprovalPages>(views, catalogues, settings)),
@@ -60,8 +61,8 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
       hostKeys(services_.Make<HostKeys>(folder / "ssh_known_hosts", *state.locks)),
       runFiles(services_.Make<RunFiles>(databases, folder)),
       voiceAssistant(services_.Make<VoiceAssistant>(databases, settings)),
+      absentPeople(services_.Make<AbsentPeople>(databases, accounts, catalogues, settings)),
       databases_(databases),
-      absentPeople_(services_.Make<AbsentPeople>(databases, accounts, catalogues, settings)),
       data_(accounts.dataOwners),
       state_(state),
       settings_(settings) {
@@ -72,14 +73,14 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
     workflows.saver.Bind(voiceAssistant);
     runs.owned.Observe(runFiles);
     for (accounts::DataOwner* owner : std::initializer_list<accounts::DataOwner*>{
-             &approvals, &formTasks, &emailApprovals, &absentPeople_, &snippets, &dataTables, &files})
+             &approvals, &formTasks, &emailApprovals, &absentPeople, &snippets, &dataTables, &files})
         accounts.dataOwners.Add(*owner);
 }
 
 void Bundle::Start() {
     deployments.Start();
     // A process that never uses a data table may still have some that the others look for.
-    if (settings_.IsCluster()) dataTables.Open();
+    if (dataTables.AreShared()) dataTables.Open();
     if (!settings_.HasSchedulingRole()) return;
     // No duty: each process has a folder of its own into which people may drop files.
     jobs_.Make<base::PeriodicTask>(
@@ -100,7 +101,7 @@ void Bundle::ForgetDeleted(const std::stop_token& stop) {
     data_.Retry();
     approvals.WithdrawDeletedUsers();
     formTasks.WithdrawDeletedUsers();
-    absentPeople_.Report();
+    absentPeople.Report();
 }
 
 }  // namespace workspace

@@ -85,13 +85,13 @@ public:
     HostKeys& hostKeys;
     RunFiles& runFiles;
     VoiceAssistant& voiceAssistant;
+    AbsentPeople& absentPeople;
 
 private:
     // What was deleted while something else kept others from forgetting it.
     void ForgetDeleted(const std::stop_token& stop);
 
     storage::Databases& databases_;
-    AbsentPeople& absentPeople_;
     accounts::DataOwners& data_;
     state::Bundle& state_;
     const config::CmdFlag& settings_;

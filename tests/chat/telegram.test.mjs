@@ -290,6 +290,36 @@ test("people approve by buttons, each once", async () => {
   telegram.bots[token].blocked = [];
 });
 
+test("a question says who has begun its run by hand", async () => {
+  const apps = [node("start", "start-trigger", {}, "ask"), ...approval(["ida"], { content: "For Ida" })];
+  const document = { name: "<Order>", desc: "", engine: "standard", enabled: true, apps };
+  const { id } = await owner.post("/v1/workflow/create", document);
+  await owner.post("/v1/workflow/run", { id });
+  const question = await telegram.answer(token);
+  assert.match(question.text, /\n\nquenrift asks you, through the workflow “&lt;Order&gt;”\.$/);
+  await telegram.press(token, question, "Approve");
+  await until(() => !question.reply_markup, "the buttons stay");
+});
+
+test("a bot whose project nobody can change any more says so when it asks", async () => {
+  const cem = await colleague(server, owner, "cem");
+  const own = "4716:cem";
+  telegram.addBot(own);
+  const credential = await addBot(cem, "Cem", { access_token: own, receive_message: "pull" });
+  await offer("/pay", { cred: credential }, approval(["ida"], { telegram_cred: credential }), cem);
+  const ida = person(server, { Project: "0" });
+  await ida.signIn("ida");
+  const { url } = await cem.post("/v1/project/createInviteUrl", { uuid: cem.project });
+  await ida.get(new URL(url).pathname);
+  const [{ id }] = (await owner.post("/v1/user/list", { keyword: "cem" })).list;
+  await owner.post("/v1/user/enabled", { id, enabled: false });
+  await telegram.write(own, "/pay");
+  const question = await telegram.answer(own);
+  assert.match(question.text, /\n\nThis comes from a project of cem, whose account is disabled\.$/);
+  await telegram.press(own, question, "Approve");
+  await until(() => !question.reply_markup, "the buttons stay");
+});
+
 test("a customer's words stay words in a question, and hide nothing that comes after them", async () => {
   const text = "{{start.output.0.message.text}}";
   const more = { title: "<b>Refund?</b>", content: `${text}\nAmount: 50,000`, timeout: 3600 };

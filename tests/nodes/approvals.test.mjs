@@ -59,7 +59,7 @@ test("one of two colleagues decides, whatever project is open", async () => {
   const uid = await ask("Chairs", { attr: "Any", members: ["bob\n", "quenrift"], yes: "Buy", no: "Don't" });
   const task = await findTask(bob, "Chairs");
   const other = await findTask(admin, "Chairs");
-  const { id, approvalId, createAt, updateAt, ...told } = task;
+  const { id, approvalId, createAt, updateAt, run, ...told } = task;
   assert.deepEqual(told, {
     name: "Chairs",
     users: "bob,quenrift",
@@ -76,6 +76,7 @@ test("one of two colleagues decides, whatever project is open", async () => {
     workflowUser: "ida",
   });
   assert.match(createAt, /:\d\d\.000/);
+  assert.deepEqual([run.begunBy, run.uid], ["ida", undefined]);
 
   // Ida asked, but isn't asked. The approval itself belongs to her project.
   assert.match((await vote(ida, [id], 1)).error.message, /submit error:no row/);
@@ -207,6 +208,40 @@ test("whoever was removed from a project decides nothing there until they join a
   await join();
   assert.deepEqual(await vote(bob, [id], 1, "welcome back"), {});
   assert.equal(await endOf(asked), "welcome back false");
+});
+
+test("authors hear of workflows whose runs fail because somebody has left", async () => {
+  const kim = await colleague(server, admin, "kim");
+  const publish = async (name) => {
+    const document = { ...question(name, { attr: "All", members: ["kim"] }), enabled: true };
+    const { id, error } = await ida.post("/v1/workflow/create", document);
+    assert.equal(error, undefined);
+    return id;
+  };
+  const statusOf = async (uid) => (await ida.post("/v1/execution/result", { uid })).status;
+  const run = async (id) => (await ida.post("/v1/workflow/run", { id, data: "{}" })).uid;
+  const failures = async () => {
+    const { list } = await ida.post("/v1/message/list", {});
+    const about = list.filter(({ title }) => title === "kim can’t answer");
+    const texts = await Promise.all(about.map(({ id }) => ida.get(`/v1/message/detail/${id}`)));
+    return texts.map(({ content }) => content).filter((content) => content.includes("fails because"));
+  };
+  const [hire, dismiss] = [await publish("Hire"), await publish("Dismiss")];
+  const open = await run(dismiss);
+  await findTask(kim, "Dismiss");
+
+  const [{ id }] = (await admin.post("/v1/user/list", { keyword: "kim" })).list;
+  await admin.post("/v1/user/enabled", { id, enabled: false });
+  for (const uid of [await run(hire), await run(hire)])
+    await until(async () => (await statusOf(uid)) === "error", "it asks nobody, but goes on");
+  await endOf(await ask("Tried out", { attr: "All", members: ["kim"] }));
+  const [first, ...others] = await failures();
+  assert.match(first, new RegExp(`^“Hire” fails because .*/#/workflow/${hire}$`));
+  assert.deepEqual([others, await statusOf(open)], [[], "doing"]);
+
+  await admin.post("/v1/user/delete", { ids: [id] });
+  await until(async () => (await statusOf(open)) === "error", "it waits for nobody");
+  assert.deepEqual((await failures()).map((text) => text.split(" ")[0]).sort(), ["“Dismiss”", "“Hire”"]);
 });
 
 test("an approval goes with its run, as do its notices, and stays while that is open", async () => {

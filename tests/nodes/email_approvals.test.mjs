@@ -7,8 +7,8 @@ import { join } from "node:path";
 import { after, before, test } from "node:test";
 import { foreignHost, makeCertificate, startMailServer } from "../support/mail_server.mjs";
 import { startServer } from "../support/server.mjs";
-import { administrator, person, query, voteLink } from "../api/people.mjs";
-import { tryNode, until } from "../api/trials.mjs";
+import { administrator, colleague, person, query, voteLink } from "../api/people.mjs";
+import { node, tryNode, until } from "../api/trials.mjs";
 
 let certificate;
 let post;
@@ -38,14 +38,6 @@ const account = (more) =>
 
 // A run whose output tells which way the approval took.
 async function ask(cred, settings, more = {}) {
-  const node = (instId, template, parameters, ...connections) => ({
-    instId,
-    name: instId,
-    template,
-    positions: [0, 0],
-    parameters,
-    connections,
-  });
   const ways = ["true", "false", "terminate"];
   const parameters = {
     cred,
@@ -92,8 +84,26 @@ const wayTaken = async (uid) => {
   return taken.map(({ instId }) => instId).join();
 };
 
+test("a mail tells that the account behind it is disabled", async () => {
+  const cem = await colleague(server, owner, "cem");
+  const parameters = { host: foreignHost, port: post.port, password: "right", from: "office@example.com" };
+  const cred = await cem.post("/v1/credential/create", { name: "Mail", template: "smtp", parameters });
+  const apps = [
+    node("start", "async-api", { module: "m", function: "f", method: "POST", login_verification: "None" }, "ask"),
+    node("ask", "email-approval", { cred, title: "Pay", type: "any", members: ["zoe@example.com"] }),
+  ];
+  const workflow = { name: "Pay", desc: "", engine: "standard", enabled: true, apps };
+  const { triggerUrl } = await cem.post("/v1/workflow/create", workflow);
+  const [{ id }] = (await owner.post("/v1/user/list", { keyword: "cem" })).list;
+  await owner.post("/v1/user/enabled", { id, enabled: false });
+  await visitor.post(new URL(triggerUrl).pathname);
+  const { text, html } = await mailTo("zoe@example.com");
+  for (const words of [text, html]) assert.match(words, /a project of cem, whose account is disabled/);
+  post.mails.length = 0;
+});
+
 test("two people are asked by mail, and one approval is not enough for both", async () => {
-  const project = query(server, "select uuid from project limit 1");
+  const project = query(server, "select uuid from project where user='quenrift'");
   const folder = join(server.folder, "space", project);
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, "Übersicht.csv"), "a;b\n");
@@ -127,6 +137,7 @@ test("two people are asked by mail, and one approval is not enough for both", as
     Array(2).fill(["Übersicht.csv", "a;b\n"]),
   );
   assert.match(ada.html, /Line 1 &amp; &lt;script&gt;alert\(1\)&lt;\/script&gt;<br>Line 2/);
+  assert.match(ada.text, /Line 2\s+quenrift asks you, while testing a workflow\./);
   assert.ok(!ada.html.includes("<i>") && !ada.html.includes("<b>"));
 
   const [approve, reject, info] = linksIn(ada);
@@ -168,7 +179,10 @@ test("two people are asked by mail, and one approval is not enough for both", as
 });
 
 test("another node may name people and files as a list, in place of one entry or of all", async () => {
-  writeFileSync(join(server.folder, "space", query(server, "select uuid from project limit 1"), "a, b.txt"), "text");
+  writeFileSync(
+    join(server.folder, "space", query(server, "select uuid from project where user='quenrift'"), "a, b.txt"),
+    "text",
+  );
   const data = { people: ["ann@example.com", "ned@example.com"], all: ["roy@example.com"], files: ["a, b.txt"] };
   const settings = {
     cred: await account(),

@@ -19,9 +19,12 @@
 #include "config/settings.h"
 #include "engine/parameters/parameters.h"
 #include "nodes/nodes.h"
+#include "nodes/people/asked_by.h"
+#include "nodes/people/disabled_owner.h"
 #include "nodes/waiting_time.h"
 #include "runs/bundle.h"
 #include "runs/runs.h"
+#include "workspace/absent_people.h"
 #include "workspace/approvals/approval_rule.h"
 #include "workspace/approvals/approvals.h"
 #include "workspace/bundle.h"
@@ -42,14 +45,15 @@ constexpr base::Backoff kBackoff(5s, 1min);
 class Approval final : public engine::BaseApp, engine::Waits {
 public:
     Approval(const engine::NodeSetup& setup, const config::CmdFlag& flag, const config::Catalogues& catalogues,
-             accounts::Accounts& accounts, Approvals& approvals, chat::Bundle& chat, runs::Runs& runs)
+             accounts::Accounts& accounts, workspace::Bundle& workspace, chat::Bundle& chat, runs::Runs& runs)
         : BaseApp(setup),
           attr_(Settings().Text("attr")),
           timeout_(WaitingTime(Settings(), "timeout")),
           flag_(flag),
           catalogues_(catalogues),
           accounts_(accounts),
-          approvals_(approvals),
+          approvals_(workspace.approvals),
+          absent_people_(workspace.absentPeople),
           chat_(chat),
           runs_(runs) {
         // Nobody could decide it.
@@ -76,7 +80,8 @@ public:
     }
 
 private:
-    [[noreturn]] static void RefuseApprover(const std::string& name) {
+    [[noreturn]] void RefuseApprover(const std::string& name) const {
+        absent_people_.ReportFailure(Execution().Record(), name);
         base::ThrowInvalid(fmt::format("\"{}\" has no account that could approve this", name),
                            base::Because("no_account").At("members").With("name", name));
     }
@@ -132,14 +137,19 @@ private:
         try {
             const auto bot = chat_.bots.Find(chat_.telegram, asked.approval.project, asked.approval.credId);
             if (!bot) base::ThrowInvalid("the credential of the bot is gone");
-            chat_.approvalButtons.SendTelegramApproval(*bot, asked.approval, *next, PartsOf(asked.approval),
-                                                       StopToken());
+            chat::QuestionParts question = PartsOf(asked.approval);
+            const std::string language = accounts_.languages.GetLanguage(next->user);
+            for (const std::string& note :
+                 {AskedBy(Execution().Record(), catalogues_, language),
+                  DisabledOwnerNote(accounts_.projects, catalogues_, next->project, language)})
+                if (!note.empty()) question.push_back({"\n\n" + note, true});
+            chat_.approvalButtons.SendTelegramApproval(*bot, asked.approval, *next, question, StopToken());
         } catch (const storage::Unavailable&) {
             throw;
         } catch (const base::Error& error) {
             if (StopToken().stop_requested()) throw;  // the next start repeats the step
             Error(fmt::format("the bot can't ask {}: {}", next->user, error.what()));
-            if (!chat::IsFinal(error)) return unreached.insert(next->id).second;
+            if (!chat::IsFinal(error) && !chat::IsUnconfirmed(error)) return unreached.insert(next->id).second;
         }
         approvals_.SetAsked(*next);
         return true;
@@ -212,7 +222,7 @@ private:
                 const auto votes = Approvals::AddApproval(connection, approval, approvers, labels);
                 for (std::size_t at = 0; at < votes.size(); ++at) {
                     accounts::Notice notice = notices[at];
-                    notice.title += fmt::format(" [{}]-{}", votes[at].id, approval.name);
+                    notice.title += workspace::MarkOf(votes[at]) + approval.name;
                     accounts::Messages::Add(connection, notice);
                 }
                 if (approval.credId > 0) runs->Signal(connection, key);
@@ -246,6 +256,7 @@ private:
     const config::Catalogues& catalogues_;
     accounts::Accounts& accounts_;
     Approvals& approvals_;
+    workspace::AbsentPeople& absent_people_;
     chat::Bundle& chat_;
     runs::Runs& runs_;
 };
@@ -253,8 +264,8 @@ private:
 }  // namespace
 
 void AddApproval(engine::Factory& factory, const Services& services) {
-    factory.Add<Approval>("approval", services.settings, services.catalogues, services.accounts,
-                          services.workspace.approvals, services.chat, services.runs.live);
+    factory.Add<Approval>("approval", services.settings, services.catalogues, services.accounts, services.workspace,
+                          services.chat, services.runs.live);
 }
 
 }  // namespace nodes

@@ -11,6 +11,8 @@
 #include "config/catalogues.h"
 #include "http/client/mail.h"
 #include "nodes/nodes.h"
+#include "nodes/people/asked_by.h"
+#include "nodes/people/disabled_owner.h"
 #include "nodes/waiting_time.h"
 #include "workspace/bundle.h"
 #include "workspace/email_approvals/email_approval_pages.h"
@@ -180,8 +182,13 @@ private:
                                  .otherUser = sender.username,
                                  .password = sender.password});
         const std::vector<base::File> files = OpenAttachments();
+        Approval shown = approval;
+        for (const std::string& note :
+             {AskedBy(Execution().Record(), catalogues_, approval.lang),
+              DisabledOwnerNote(accounts_.projects, catalogues_, approval.project, approval.lang)})
+            if (!note.empty()) shown.content += "\n\n" + note;
         const auto mail_to = [&](const std::string& address, const workspace::EmailApprovalOperation* vote) {
-            auto text = pages_.Mail(approval, vote, base::TimeFromText(approval.startAt) + timeout_);
+            auto text = pages_.Mail(shown, vote, base::TimeFromText(approval.startAt) + timeout_);
             return http::Mail{.senderName = std::string(catalogues_.Text(approval.lang, "approval_mail.sender")),
                               .from = sender.from,
                               .to = address,

@@ -12,6 +12,7 @@
 #include "config/catalogues.h"
 #include "config/settings.h"
 #include "nodes/nodes.h"
+#include "workspace/absent_people.h"
 #include "workspace/bundle.h"
 #include "workspace/forms/form_tasks.h"
 #include "workspace/forms/forms.h"
@@ -31,10 +32,12 @@ public:
     engine::Outcome Run() override {
         const auto form = workspace_.formTasks.GetFormInst(Key());
         if (!form) return Ask();
-        if (form->form.status == FormInst::kTodo) return Wait(form->Output());
-        if (form->submissions.empty())
+        if (form->form.status == FormInst::kTodo) return Wait(OutputOf(*form));
+        if (form->submissions.empty()) {
+            workspace_.absentPeople.ReportFailure(Execution().Record(), form->form.members);
             return Fail("the accounts of all who were asked have been deleted", base::Because("gone").At("members"));
-        return Done(form->Output());
+        }
+        return Done(OutputOf(*form));
     }
 
     static void Cancelled(storage::Connection& connection, const runs::InstanceKey& key, runs::CancelReason) {
@@ -42,12 +45,22 @@ public:
     }
 
 private:
+    json::Object OutputOf(const workspace::SubmittedForm& form) const {
+        return form.Output(texts_, accounts_.languages.GetLanguage(Execution().Record().user));
+    }
+
     engine::Outcome Ask() {
         const std::string uid = Settings().Trimmed("form");
         const auto form = workspace_.forms.GetForm(Execution().Record().project, uid);
         if (!form) return Fail("the form doesn't exist", base::Because("gone").At("form"));
         const std::vector<std::string> people = People();
-        if (people.empty()) return Fail("there is nobody to submit the form", base::Because("gone").At("members"));
+        if (people.empty()) {
+            const std::vector<std::string> missing = Settings().AllTexts("members");
+            if (!missing.empty())
+                workspace_.absentPeople.ReportFailure(Execution().Record(),
+                                                      fmt::format("{}", fmt::join(missing, ", ")));
+            return Fail("there is nobody to submit the form", base::Because("gone").At("members"));
+        }
 
         std::map<std::string, accounts::Notice> notices;
         const workspace::FormInstOperation task{
@@ -66,7 +79,7 @@ private:
                              .jsonStr = form->jsonStr,
                              .createAt = base::Now()};
         const workspace::SubmittedForm asked{given, {}};
-        return Wait(asked.Output()).Writing([=, host = flag_.publicHost](storage::Connection& connection) {
+        return Wait(OutputOf(asked)).Writing([=, host = flag_.publicHost](storage::Connection& connection) {
             workspace::FormTasks::Ask(connection, given, task, people, [&](const workspace::FormInstOperation& task) {
                 accounts::Notice notice = notices.at(task.user);
                 notice.content = host + workspace::PageOf(task);
