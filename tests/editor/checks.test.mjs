@@ -230,6 +230,11 @@ test("a way that ends a list behind further nodes is found, but no search that e
     [`${list} check1 : end, check1 ? tell : ship, ship > code`, ["tell"]],
     [`${list} ship : end, ship > check2, check2 ? code : tell`, ["tell"]],
     [`${list} ship : end, ship > code, ship ! tell`, ["tell"]],
+    // A list in a list.
+    [
+      "begin > next, next > more, more ? code : end, code > check, check ? check1 : next, check1 ? ship : tell, ship > code",
+      ["tell"],
+    ],
 
     [`${list} check1 : end, check1 ? show : code`, []],
     [`${list} ship : end, ship > check2, check2 ? show : code`, []],
@@ -342,10 +347,8 @@ test("what the start never gives is a problem, and what it may give is none", as
   }
 });
 
-test("data that a called API wouldn't find is a problem", async () => {
-  const { settingFault } = await vite.ssrLoadModule("/src/workflow/checks/problems.ts");
-  const { findType } = await vite.ssrLoadModule("/src/workflow/nodeTypes.ts");
-  const setting = findType("workflow-execute").settings.find(({ key }) => key === "data");
+test("data in which a called workflow finds no Body is a problem, if it looks for one", async () => {
+  const { calledWithoutBody, readsBody } = await vite.ssrLoadModule("/src/workflow/checks/calls.ts");
   const cases = [
     ['{"name": "{{next.output.-1.item.name}}"}', true],
     ["{{next.output.-1.item}}", true],
@@ -354,13 +357,15 @@ test("data that a called API wouldn't find is a problem", async () => {
     ["{}", false],
     ["", false],
   ];
-  for (const [data, isProblem] of cases)
-    for (const triggerApp of ["async-api", "start-trigger"]) {
-      const node = { instId: "a", template: "workflow-execute", parameters: { child_workflow_id: 7, data } };
-      const workflows = [{ id: 7, name: "Ship", enabled: true, triggerApp }];
-      const fault = settingFault(node, setting, { nodeIds: new Set(["next", "api"]), workflows });
-      assert.equal(fault?.text === "field.no_body", isProblem && triggerApp === "async-api", data);
-    }
+  for (const [data, isProblem] of cases) {
+    const node = { instId: "a", template: "workflow-execute", parameters: { child_workflow_id: 7, data } };
+    assert.equal(calledWithoutBody(node), isProblem ? 7 : undefined, data);
+  }
+  for (const [value, looks] of [
+    ["Hello, {{api.output.0.Body.name}}!", true],
+    ["Hello, {{api.output.0.name}}!", false],
+  ])
+    assert.equal(readsBody(draw("api > output", { output: { workflow_output: value } })), looks);
 });
 
 test("a test that ends before a node starts no join without it", async () => {

@@ -5,14 +5,15 @@ import { listKnowledge } from "../api/ai/knowledge";
 import { fetchAll } from "../api/page";
 import { listCustomTemplates } from "../api/workflows/customNodes";
 import { listMcpServers } from "../api/workflows/triggers";
-import { listWorkflows } from "../api/workflows/workflows";
+import { fetchWorkflow, listWorkflows } from "../api/workflows/workflows";
 import { listDataTables } from "../api/workspace/dataTables";
 import { listForms } from "../api/workspace/forms";
 import { listSnippets } from "../api/workspace/snippets";
+import { calledWithoutBody, readsBody } from "../workflow/checks/calls";
 import { findProblems, scopeOf } from "../workflow/checks/problems";
 import { findOpenings } from "../workflow/checks/strangers";
 import { typeOf } from "../workflow/customTypes";
-import type { Workflow } from "../workflow/document";
+import { newWorkflow, type Workflow } from "../workflow/document";
 import { customTypes, isBuiltIn } from "../workflow/nodeTypes";
 import { listOf, type Resources } from "../workflow/resources";
 import { settingsOf } from "../workflow/settings";
@@ -29,13 +30,24 @@ export async function loadCustomTypes(workflow?: Pick<Workflow, "apps">) {
   customTypes.value = (await listCustomTemplates([...new Set(used)])).map(typeOf);
 }
 
-export const fetchList: { [Name in List]-?: (workflowId: number) => Promise<Resources[Name]> } = {
+const callsWithoutBody = ({ apps }: Workflow) => [...new Set(apps.flatMap((node) => calledWithoutBody(node) ?? []))];
+
+// One that can't be fetched is marked as such.
+async function fetchBodyReaders(workflow = newWorkflow("")): Promise<number[]> {
+  const looks = (id: number) => fetchWorkflow(id).then(readsBody, () => false);
+  const ids = callsWithoutBody(workflow);
+  const found = await Promise.all(ids.map(looks));
+  return ids.filter((_, at) => found[at]);
+}
+
+export const fetchList: { [Name in List]-?: (workflowId: number, workflow?: Workflow) => Promise<Resources[Name]> } = {
   credentials: () => fetchAll(listCredentials([])),
   forms: () => fetchAll(listForms),
   dataTables: () => fetchAll(listDataTables),
   knowledge: () => fetchAll(listKnowledge),
   snippets: () => fetchAll(listSnippets("")),
   workflows: () => fetchAll(listWorkflows),
+  bodyReaders: (_, workflow) => fetchBodyReaders(workflow),
   agents: (workflowId) => (workflowId ? listAgentsFor(workflowId) : listAgents()),
   skills: listSkills,
   mcpTools: async () =>
@@ -49,8 +61,9 @@ export const fetchList: { [Name in List]-?: (workflowId: number) => Promise<Reso
 export const variableLists: List[] = ["workflowVariables", "projectVariables"];
 
 // The lists from which this workflow's nodes choose. The others aren't worth a request.
-export function chosenLists({ apps }: Workflow): List[] {
-  return [...new Set(apps.flatMap(settingsOf).flatMap(({ kind }) => listOf[kind] ?? []))];
+export function chosenLists(workflow: Workflow): List[] {
+  const chosen = workflow.apps.flatMap(settingsOf).flatMap(({ kind }) => listOf[kind] ?? []);
+  return [...new Set<List>([...chosen, ...(callsWithoutBody(workflow).length > 0 ? ["bodyReaders" as const] : [])])];
 }
 
 // Lines of text, each with the name of its node.
@@ -62,7 +75,7 @@ export const inLines = ({ apps }: Workflow, found: Map<string, string[]>): strin
 export async function checkStored(workflow: Workflow, workflowId: number) {
   await loadCustomTypes(workflow);
   const resources: Resources = {};
-  const load = async (list: List) => Object.assign(resources, { [list]: await fetchList[list](workflowId) });
+  const load = async (list: List) => Object.assign(resources, { [list]: await fetchList[list](workflowId, workflow) });
   const forms = fetchFormsOf(workflow);
   await Promise.allSettled([...chosenLists(workflow), ...variableLists].map(load));
   return {

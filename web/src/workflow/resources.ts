@@ -7,7 +7,9 @@ import { asText, expressionsIn } from "./values/expression";
 // reported as faults.
 export interface Resources {
   credentials?: Credential[];
-  workflows?: { id: number; name: string; enabled: boolean; triggerApp?: string }[];
+  workflows?: { id: number; name: string; enabled: boolean }[];
+  // Of those that this one calls without a "Body", the ones that look for it.
+  bodyReaders?: number[];
   forms?: { uid: string; name: string }[];
   snippets?: { id: number; filename: string; filepath: string; language: string }[];
   knowledge?: { id: number; name: string }[];
@@ -35,7 +37,7 @@ export interface Offer {
 export const withUid = (all?: { uid: string; name: string }[]) => all?.map(({ uid, name }) => ({ value: uid, name }));
 export const withId = (all?: { id: number; name: string }[]) => all?.map(({ id, name }) => ({ value: id, name }));
 
-type ThingList = Exclude<keyof Resources, "projectVariables" | "workflowVariables">;
+type ThingList = Exclude<keyof Resources, "projectVariables" | "workflowVariables" | "bodyReaders">;
 
 // The list to which settings of these kinds refer.
 export const listOf: Record<string, ThingList> = {

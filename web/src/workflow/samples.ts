@@ -4,8 +4,8 @@ import { exampleAnswers, type Answers } from "./forms/answers";
 import type { FormData } from "./forms/formData";
 import { formOf, outputWith } from "./forms/formNodes";
 import { findType, type Setting } from "./nodeTypes";
-import { expressionsIn, type Outputs } from "./values/expression";
-import { takenApart, withoutExpressions } from "./values/json";
+import type { Outputs } from "./values/expression";
+import { takenApart } from "./values/json";
 
 // Sample data, which replaces a caller's data in a test.
 
@@ -13,22 +13,12 @@ import { takenApart, withoutExpressions } from "./values/json";
 export const sampleCall = (method: unknown): string =>
   prettyJson(method === "GET" ? { URL: { RawQuery: "name=Ada" } } : { Body: { name: "Ada" } });
 
-const partsOfCall = ["URL", "Body", "RemoteAddr"];
+export const partsOfCall = ["URL", "Body", "RemoteAddr"];
 
 // A member of an API's sample that no real call brings. With it, a test passes where every caller would fail.
 export function strayMember(sample: string): string | undefined {
   const call = parseJson(sample);
   return isRecord(call) ? Object.keys(call).find((key) => !partsOfCall.includes(key)) : undefined;
-}
-
-// Whether a workflow that begins with an API finds no "Body" of a caller in the data that another one passes on: an object
-// without it, or a part of an output.
-export function lacksBody(data: string): boolean {
-  const text = withoutExpressions(data).trim();
-  const [expression = ""] = expressionsIn(data);
-  if (text === "0") return expression.split(".").length > 3;
-  const call = parseJson(text);
-  return isRecord(call) && Object.keys(call).length > 0 && !partsOfCall.some((part) => part in call);
 }
 
 // The setting in which a node keeps its sample, if it has one.

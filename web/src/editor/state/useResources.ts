@@ -13,7 +13,7 @@ export function useResources(workflow: Ref<Workflow>, workflowId: Ref<number>, r
   const newest: Partial<Record<List, number>> = {};
   async function load(list: List) {
     const request = ++requests;
-    const entries = await fetchList[list](workflowId.value);
+    const entries = await fetchList[list](workflowId.value, workflow.value);
     if (request < (newest[list] ?? 0)) return;
     newest[list] = request;
     known.value = { ...known.value, [list]: entries };

@@ -11,7 +11,6 @@ import {
   customTypes,
   findType,
   inWords,
-  isApi,
   joinsBranches,
   takesValues,
   titleOfKind,
@@ -19,7 +18,7 @@ import {
   type Setting,
 } from "../nodeTypes";
 import { choiceProblem, findCredential, projectDefault, variableProblem, type Resources } from "../resources";
-import { lacksBody, type Forms } from "../samples";
+import type { Forms } from "../samples";
 import { needsStandard, settingsOf } from "../settings";
 import { decimal, namelessParameter, parameterProblem } from "../values/commandParameters";
 import { asText, expressionsIn, sourceOf } from "../values/expression";
@@ -27,6 +26,7 @@ import { isJson } from "../values/json";
 import { scheduleProblem, withoutWords } from "../values/schedule";
 import { readTable, tables } from "../values/tables";
 import { questionOf } from "../words";
+import { calledWithoutBody } from "./calls";
 import {
   answersCustomers,
   hasOwnChat,
@@ -139,12 +139,10 @@ const lacksBot = (node: Node, { kind, choices = [] }: Setting, value: unknown, {
   !findCredential(credentials, choices, projectDefault);
 
 // In words: the workflow that this one calls looks for what it gets elsewhere.
-function callProblem(node: Node, { kind }: Setting, value: unknown, { workflows }: Scope): string {
-  const called = kind === "data" && settingsOf(node).find((each) => each.kind === "workflow");
-  const child = called && workflows?.find(({ id }) => id === Number(node.parameters[called.key]));
-  return child && isApi(child.triggerApp ?? "") && lacksBody(asText(value))
-    ? t("field.no_body", { name: child.name, body: '{"Body": …}' })
-    : "";
+function callProblem(node: Node, { kind }: Setting, { workflows, bodyReaders }: Scope): string {
+  const called = kind === "data" ? calledWithoutBody(node) : undefined;
+  const child = workflows?.find(({ id }) => id === called && bodyReaders?.includes(id));
+  return child ? t("field.no_body", { name: child.name, body: '{"Body": …}' }) : "";
 }
 
 // What keeps a setting from working, in words that stand beside its field.
@@ -163,7 +161,7 @@ export function settingFault(node: Node, setting: Setting, scope: Scope): Fault 
     choice ||
     columnProblem(node, setting, value, scope) ||
     misfit(setting, value) ||
-    callProblem(node, setting, value, scope) ||
+    callProblem(node, setting, scope) ||
     emptyAnswerProblem(node, setting, value, scope.questionOf) ||
     thousandsProblem(node, setting, value, scope);
   return text ? { missing: false, text } : undefined;
