@@ -112,7 +112,8 @@ export function unaskedEnds(workflow: Workflow): Map<string, UnaskedEnd> {
     const leadsOut = (id: string) => graph.after(id).some((to) => !nodes.has(to));
     const exits = [...nodes].filter((id) => !runsAllBranches(graph.nodes.get(id)!) && leadsOut(id));
     const end = endOfList(loop, inOrder);
-    const afterList = reach(end ? graph.after(end.instId).filter((id) => !nodes.has(id)) : [], all.after);
+    const isOutside = (id: string) => !nodes.has(id);
+    const afterList = reach(end ? graph.after(end.instId).filter(isOutside) : [], all.after, isOutside);
     // Where all ways out lead nowhere, the first is the end of the list.
     const first = end ?? inOrder.find((node) => openWays(node).length > 0);
     for (const node of inOrder.filter((each) => each !== end && loops.get(each.instId) === loop)) {
