@@ -44,6 +44,15 @@ std::unique_ptr<storage::Database> OpenTableFile(const std::filesystem::path& fi
 
 }  // namespace
 
+bool DataTables::HasShared(storage::Database& database) {
+    return database.Read([](storage::Connection& connection) {
+        return !connection.IsSqlite() &&
+               connection.Value<std::int64_t>(
+                   "select 1 from information_schema.tables where table_schema=database() and table_name=?",
+                   storage::TableOf<DataTable>().name);
+    });
+}
+
 void DataTables::Open() {
     const std::lock_guard lock(mutex_);
     if (is_open_) return;
@@ -63,7 +72,7 @@ void DataTables::OpenShared() {
         DropOldSteps(*database);
         TableChange::DropForgotten(*database, *locks_);
     }
-    if (std::filesystem::exists(file_)) MoveDataTables(*OpenTableFile(file_), *databases_, *locks_);
+    if (std::filesystem::exists(file_)) MoveDataTables(*OpenTableFile(file_), file_, *databases_, *locks_);
 }
 
 storage::Database& DataTables::DatabaseOf(const std::string& project) {

@@ -21,13 +21,17 @@ namespace workspace {
 // The small tables that projects keep for their workflows. Each is a SQL table of its own.
 class DataTables final : public accounts::DataOwner {
 public:
-    // One server keeps them in a SQLite file, whatever its main database is. It is opened, and made, when it is first
-    // used.
+    // One server keeps them in a SQLite file, whatever its main database is, unless a cluster has worked on that
+    // (`HasShared`). It is opened, and made, when it is first used.
     explicit DataTables(std::filesystem::path file) : file_(std::move(file)) {}
     // The processes of a cluster share them: each is in the database of its project. What `file` holds moves there at
     // the first use.
     DataTables(std::filesystem::path file, storage::Databases& databases, state::Locks& locks)
         : file_(std::move(file)), databases_(&databases), locks_(&locks) {}
+
+    // Whether the processes of a cluster have kept their tables in this main database.
+    static bool HasShared(storage::Database& database);
+    bool AreShared() const { return databases_ != nullptr; }
 
     // Does now what the first use would have to wait for.
     void Open();

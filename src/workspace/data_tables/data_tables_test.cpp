@@ -765,6 +765,21 @@ TEST_P(DataTablesTest, TheTablesInAFileMoveToTheClusterOnce) {
     EXPECT_EQ(tables_->GetDataTableList("p", "", 0, 0).total, 1) << "a deleted table came back";
     EXPECT_EQ(Page(uid).total, 3);
     EXPECT_TRUE(alone.GetDataTable("p", gone)) << "the file has changed";
+
+    // A single server of an earlier version went back to the file.
+    EXPECT_TRUE(DataTables::HasShared(databases_->Main()));
+    const auto log_of_start = [&] {
+        testing::internal::CaptureStderr();
+        MakeTables()->Open();
+        return testing::internal::GetCapturedStderr();
+    };
+    EXPECT_EQ(log_of_start(), "");
+    alone.Write("p", uid, [](OpenDataTable& table) { table.UpdateDataTableRow(1, {{"name", "late"}}); });
+    const auto late = alone.CreateDataTable("p", "ann", "Late", {});
+    EXPECT_NE(log_of_start().find("in Old (" + uid + ")"), std::string::npos);
+    EXPECT_TRUE(tables_->GetDataTable("p", late));
+    EXPECT_EQ(Page(uid).total, 3);
+    EXPECT_EQ(alone.Read("p", uid, [](OpenDataTable& table) { return table.GetDataTableRows(9, 0, {}).total; }), 2);
 }
 
 // MySQL commits each definition by itself.

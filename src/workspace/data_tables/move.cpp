@@ -5,14 +5,22 @@
 #include <algorithm>
 
 #include "base/log/log.h"
+#include "workspace/data_tables/cells.h"
 #include "workspace/data_tables/open_data_table.h"
 #include "workspace/data_tables/table_change.h"
 
 namespace workspace {
 namespace {
 
-bool WasMoved(storage::Connection& connection, const std::string& uid) {
-    return connection.Count<MovedDataTable>("where uid=?", uid) > 0;
+std::optional<MovedDataTable> FindMoved(storage::Connection& connection, const std::string& uid) {
+    return connection.Find<MovedDataTable>("where uid=?", uid);
+}
+
+base::Time LastChange(storage::Connection& file, const DataTable& table) {
+    const std::string name = "dt_" + table.uid;
+    if (!file.Value<std::int64_t>("select 1 from sqlite_master where name=?", name)) return table.updateAt;
+    const auto row = file.Value<std::string>("select max(updated_at) from " + QuotedName(name));
+    return std::max(table.updateAt, row ? TimeOfCell(*row) : table.updateAt);
 }
 
 // SQLite keeps whatever another program has written into a column of numbers. One that holds others takes texts from
@@ -60,32 +68,42 @@ void Move(storage::Connection& file, DataTable table, storage::Connection& datab
 
 }  // namespace
 
-void MoveDataTables(storage::Database& file, storage::Databases& databases, state::Locks& locks) {
+void MoveDataTables(storage::Database& file, const std::filesystem::path& path, storage::Databases& databases,
+                    state::Locks& locks) {
     const auto tables =
         file.Read([](storage::Connection& connection) { return connection.Select<DataTable>("order by id"); });
+    std::optional<std::pair<base::Time, const DataTable*>> left;  // the newest change that isn't in the databases
     for (const DataTable& table : tables) try {
             storage::Database& database = databases.OfProject(table.project);
-            if (database.Read([&](storage::Connection& connection) { return WasMoved(connection, table.uid); }))
+            const auto find = [&](storage::Connection& connection) { return FindMoved(connection, table.uid); };
+            if (const auto moved = database.Read(find)) {
+                const base::Time changed =
+                    file.Read([&](storage::Connection& connection) { return LastChange(connection, table); });
+                if (changed > moved->createAt && (!left || changed > left->first)) left.emplace(changed, &table);
                 continue;
+            }
             // Processes may have copies of one file.
             TableChange change(database, &locks, table.uid);
             const bool is_new = change.Write([&](storage::Connection& connection) {
                 change.RequireTurn();
-                if (WasMoved(connection, table.uid)) return false;
+                if (FindMoved(connection, table.uid)) return false;
                 file.Read([&](storage::Connection& source) { Move(source, table, connection, change); });
                 return true;
             });
             if (is_new)
-                base::log::Info("The data table {} ({}) has moved from this process's file to the cluster's database",
-                                table.name, table.uid);
+                base::log::Info("The data table {} ({}) has moved from {} to MySQL", table.name, table.uid,
+                                path.native());
         } catch (const storage::Unavailable&) {
             throw;
         } catch (const base::Error& error) {
-            base::log::Error(
-                "The data table {} ({}) stays in this process's file, where the cluster doesn't find it: "
-                "{} {}",
-                table.name, table.uid, error.what(), error.Cause());
+            base::log::Error("The data table {} ({}) stays in {}, where this server doesn't look for it: {} {}",
+                             table.name, table.uid, path.native(), error.what(), error.Cause());
         }
+    if (left)
+        base::log::Warning(
+            "{} has changes that were made after its data tables had moved to MySQL, the last one at {} in {} ({}). "
+            "This server uses the tables in MySQL. Take over what you miss, and then put that file elsewhere",
+            path.native(), base::TimeText(left->first), left->second->name, left->second->uid);
 }
 
 }  // namespace workspace

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <filesystem>
 #include <string>
 
 #include "state/locks.h"
@@ -22,7 +23,9 @@ struct MovedDataTable {
 BOOST_DESCRIBE_STRUCT(MovedDataTable, (), (id, uid, createAt))
 
 // Copies the data tables of a SQLite file, each once and for good, to the databases of their projects, where they keep
-// their uids and the ids of their rows. One that can't be moved is logged, and tried again at the next start.
-void MoveDataTables(storage::Database& file, storage::Databases& databases, state::Locks& locks);
+// their uids and the ids of their rows. One that can't be moved is logged, and tried again at the next start. So is
+// what was written to the file after its tables had moved. `path` is that of the file.
+void MoveDataTables(storage::Database& file, const std::filesystem::path& path, storage::Databases& databases,
+                    state::Locks& locks);
 
 }  // namespace workspace
