@@ -5,6 +5,7 @@
 
 #include "accounts/messages/message.h"
 #include "accounts/user.h"
+#include "config/catalogues.h"
 #include "runs/history/archive.h"
 #include "server/tests/test_services.h"
 #include "workflows/workflow_saver.h"
@@ -123,7 +124,8 @@ TEST_P(FormsTest, ARetryKeepsWhoHasSubmittedWhat) {
                                            .apps = {Node("start", "form-trigger", {}, {{"form", form_}})}};
     const auto stored = services_->assembly.workflows.saver.CreateWorkflow("en", "p", "ada", document);
     const auto link = Forms().GetWorkflowFormTriggerMap(stored.id).value();
-    const std::string first = Tasks().Start(link, Forms().GetForm("p", form_).value(), "bob", R"({"item":"tea"})");
+    const std::string first =
+        Tasks().Start(link, Forms().GetForm("p", form_).value(), "bob", R"({"item":"tea","gift":true})", false);
     EXPECT_EQ(End(first), runs::Status::Done);
     runs::StartRequest repetition = runs::RepetitionOf(services_->runs.Reader().GetExecutionById("p", first).value());
     repetition.extraWrite = [&](auto& connection, const std::string& uid) {
@@ -131,9 +133,10 @@ TEST_P(FormsTest, ARetryKeepsWhoHasSubmittedWhat) {
     };
     const std::string again = services_->runs.CreateExecution(std::move(repetition));
     EXPECT_EQ(End(again), runs::Status::Done);
-    const json::Object output = Tasks().GetFormInst({"p", again, "start"}).value().Output();
+    const json::Object output = Tasks().GetFormInst({"p", again, "start"}).value().Output(config::Catalogues(), "en");
     EXPECT_EQ(output.at("submitList").at(0).at("user"), "bob");
     EXPECT_EQ(output.at("submitList").at(0).at("submitData").at("item"), "tea");
+    EXPECT_EQ(output.at("submitList").at(0).at("words"), (json::Object{{"gift", "Yes"}}));
 }
 
 TEST_P(FormsTest, EachPassOfALoopAsksAnew) {

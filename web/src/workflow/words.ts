@@ -3,7 +3,7 @@ import { formatNumber, labelled } from "../state/formats";
 import { t, wordFor } from "../state/language";
 import { findNode, type Node, type Workflow } from "./document";
 import type { FormField } from "./forms/formData";
-import { answerPath, formOf } from "./forms/formNodes";
+import { answerPath, formOf, senderPath, wordsPath } from "./forms/formNodes";
 import { isInLoop } from "./graph";
 import { findType, type Setting } from "./nodeTypes";
 import type { Forms } from "./samples";
@@ -64,7 +64,9 @@ function sourceName(workflow: Workflow, node: Node, pass: string): string {
 // What a node has given, by an expression's path below it.
 const partsOf = (path: string[]) => path.slice(path[0]?.toLowerCase() === "output" ? 2 : 0);
 const isAnswer = (parts: string[]) =>
-  parts.length > answerPath.length && answerPath.every((part, at) => part === parts[at]);
+  [answerPath, wordsPath].some((path) => parts.length > path.length && path.every((part, at) => part === parts[at]));
+const isSender = (node: Node | undefined, parts: string[]) =>
+  Boolean(node && formOf(node)) && parts.join(".") === senderPath.join(".");
 
 // The field of a form whose answer the expression reads, where the form is known.
 export function questionOf(workflow: Workflow, expression: string, forms?: Forms): FormField | undefined {
@@ -88,7 +90,7 @@ export function describeExpression(workflow: Workflow, expression: string, forms
   const own = parts.slice(isAnswer(parts) ? answerPath.length : 0);
   const question = questionOf(workflow, expression, forms);
   if (question) own[0] = question.__config__.label;
-  const rest = own.join(" › ");
+  const rest = isSender(node, parts) ? t("value.form_sender") : own.join(" › ");
   if (!node) return id.includes("(") ? expression.trim() : t("canvas.gone", { name: rest || id });
   const source = parts.length < path.length ? sourceName(workflow, node, path[1] ?? "") : node.name;
   return rest ? `${source} › ${rest}` : source;

@@ -1,3 +1,5 @@
+import { session } from "../../session/session";
+import { t } from "../../state/language";
 import { liveStart, type Node, type Workflow } from "../document";
 import { findType } from "../nodeTypes";
 
@@ -24,8 +26,22 @@ export function formAddress(workflowId: number, node: Node): string {
   return new URL(`#/form?${query}`, location.href).href;
 }
 
-// Where the answers of the first person lie in the output of such a node.
+// Where the answers of the first person lie in the output of such a node, and who that is.
 export const answerPath = ["submitList", "0", "submitData"];
+export const senderPath = ["submitList", "0", "user"];
 
-// Its output when somebody has given these answers.
-export const outputWith = (node: Node, submitData: object) => ({ name: node.name, submitList: [{ submitData }] });
+// Where people's texts find a word for an answer that is yes or no.
+export const wordsPath = ["submitList", "0", "words"];
+
+const wordsOf = (answers: object) =>
+  Object.fromEntries(
+    Object.entries(answers).flatMap(([key, answer]) =>
+      typeof answer === "boolean" ? [[key, t(answer ? "answers.yes" : "answers.no")]] : [],
+    ),
+  );
+
+// Its output when somebody has given these answers: whoever tests the workflow.
+export const outputWith = (node: Node, submitData: object) => ({
+  name: node.name,
+  submitList: [{ user: session.me?.user, submitData, words: wordsOf(submitData) }],
+});
