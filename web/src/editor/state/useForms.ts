@@ -8,27 +8,30 @@ import type { Resources } from "../../workflow/resources";
 import type { Forms } from "../../workflow/samples";
 import type { Outputs } from "../../workflow/values/expression";
 
+const shownBy = ({ apps }: Workflow) => [...new Set(apps.map(formOf).filter(Boolean))];
+
+// Those that can be read.
+async function fetchForms(uids: string[]): Promise<Forms> {
+  const answers = await Promise.allSettled(uids.map((uid) => fetchForm({ uid })));
+  const found = answers.flatMap((answer) => {
+    const form = answer.status === "fulfilled" && readForm(answer.value.jsonStr);
+    return form ? ([[answer.value.uid, form]] as const) : [];
+  });
+  return new Map(found);
+}
+export const fetchFormsOf = (workflow: Workflow) => fetchForms(shownBy(workflow));
+
 // The forms that the workflow shows to people: other nodes can use their answers before there are any.
 export function useForms(workflow: Ref<Workflow>, listed: () => Resources["forms"]) {
   const forms = shallowRef<Forms>(new Map());
-  const uids = computed(() => [...new Set(workflow.value.apps.map(formOf).filter(Boolean))].join());
+  const uids = computed(() => shownBy(workflow.value).join());
 
   // The list is fetched anew whenever one of them may have changed.
   watch([uids, listed], async ([shown], _, onStale) => {
     let stale = false;
     onStale(() => (stale = true));
-    const answers = await Promise.allSettled(
-      shown
-        .split(",")
-        .filter(Boolean)
-        .map((uid) => fetchForm({ uid })),
-    );
-    if (stale) return;
-    const found = answers.flatMap((answer) => {
-      const form = answer.status === "fulfilled" && readForm(answer.value.jsonStr);
-      return form ? ([[answer.value.uid, form]] as const) : [];
-    });
-    forms.value = new Map(found);
+    const found = await fetchForms(shown.split(",").filter(Boolean));
+    if (!stale) forms.value = found;
   });
 
   // What the nodes would give.
