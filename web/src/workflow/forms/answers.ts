@@ -1,7 +1,7 @@
 import { formatDate, formatTime } from "../../state/formats";
 import { t } from "../../state/language";
 import { enteredNumber, numbersMeant } from "../../state/entered";
-import { asksTime, choicesOf, kindOf, labelsOf, type FormData, type FormField } from "./formData";
+import { asksTime, choicesOf, hasChoices, kindOf, labelsOf, type FormData, type FormField } from "./formData";
 
 // What is entered into a form, by the key of the field. A number is text until it is sent.
 export type Answers = Record<string, unknown>;
@@ -50,6 +50,26 @@ const eachField = ({ fields }: FormData, give: (field: FormField) => unknown): A
 
 export const firstEntries = (form: FormData): Answers =>
   eachField(form, (field) => toEntry(field, field.__config__.defaultValue));
+
+const shownDate = /^\d{4,}-\d\d-\d\d/;
+const shownMoment = /^\d{4,}-\d\d-\d\dT\d\d:\d\d/;
+
+// What was entered earlier, as far as the field can show it. What was typed stays as it was.
+function fitting(field: FormField, entry: unknown): unknown {
+  const kind = kindOf(field);
+  if (kind === "date") return (asksTime(field) ? shownMoment : shownDate).exec(String(entry))?.[0] ?? "";
+  if (kind === "switch" || hasChoices(kind)) return toEntry(field, entry);
+  return typeof entry === "string" ? entry : "";
+}
+
+// The entries of a form that was opened again, and may have changed since.
+export const entriesWith = (form: FormData, earlier: Answers): Answers => ({
+  ...firstEntries(form),
+  ...eachField({ fields: form.fields.filter(({ __vModel__: key }) => key in earlier) }, (field) =>
+    fitting(field, earlier[field.__vModel__]),
+  ),
+});
+
 export const toEntries = (form: FormData, answers: Answers): Answers =>
   eachField(form, (field) => toEntry(field, answers[field.__vModel__]));
 export const toAnswers = (form: FormData, entries: Answers): Answers =>
