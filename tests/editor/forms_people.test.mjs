@@ -213,7 +213,7 @@ test("the key follows the label until the form is saved, and a fault leads to it
   await expectVisible(label.and(page.locator(":focus")));
 });
 
-test("choices keep their own values when they are worded anew, and members of other programs stay", async (context) => {
+test("choices keep their own values when their words go on, and members of other programs stay", async (context) => {
   const options = [
     { label: "Red", value: 1 },
     { label: "Blue", value: 2 },
@@ -225,11 +225,11 @@ test("choices keep their own values when they are worded anew, and members of ot
   await fields(page).first().click();
   const choices = page.getByRole("textbox", { name: "Choices" });
   await choices.selectText();
-  await choices.pressSequentially("Red\nNavy");
+  await choices.pressSequentially("Red\nBlue (dark)");
   await press(page, "Save");
   await saved(page);
   const [{ __slot__, __config__ }] = await design(uid);
-  assert.deepEqual(__slot__.options, [options[0], { label: "Navy", value: 2 }]);
+  assert.deepEqual(__slot__.options, [options[0], { label: "Blue (dark)", value: 2 }]);
   assert.deepEqual([__config__.defaultValue, __config__.span, __config__.tag], [2, 12, "el-radio-group"]);
 
   // The same goes for one that was saved a moment ago, while the cursor stays where it is.
@@ -239,8 +239,8 @@ test("choices keep their own values when they are worded anew, and members of ot
     await until(async () => (await design(uid))[0].__slot__.options.map(({ label }) => label).join("\n") === text);
     await saved(page);
   };
-  await saveWording("Red\nNavy\nLarge");
-  await saveWording("Red\nNavy\nLarge (over 500 EUR)");
+  await saveWording("Red\nBlue (dark)\nLarge");
+  await saveWording("Red\nBlue (dark)\nLarge (over 500 EUR)");
   assert.equal((await design(uid))[0].__slot__.options[2].value, "Large");
   const hint = "Workflows get “Large” for “Large (over 500 EUR)”.";
   await expectVisible(page.getByText(hint));
@@ -262,25 +262,107 @@ test("choices keep their own values when they are worded anew, and members of ot
   await expectVisible(conditions.getByText(hint));
 });
 
+test("another text is another choice, and saving names the workflows that compare with the one before", async (context) => {
+  const page = await visit(context, "/#/editor");
+  await page.getByLabel("Title of the form").fill("Leave");
+  await palette(page, "Choice").click();
+  await page.keyboard.press("Control+S");
+  await saved(page);
+  const uid = new URLSearchParams(page.url().split("?")[1]).get("uid");
+  const choices = page.getByRole("textbox", { name: "Choices" });
+  const saveWording = async (...labels) => {
+    await choices.fill(labels.join("\n"));
+    await page.keyboard.press("Control+S");
+    await until(async () => JSON.stringify((await design(uid))[0].__slot__.options).includes(labels[0]));
+    await saved(page);
+    assert.deepEqual(
+      (await design(uid))[0].__slot__.options.map(({ value }) => value),
+      labels,
+    );
+  };
+  // Its value would stay "Choice 2" for good.
+  await saveWording("Ada Berg", "Choice 2 (unpaid)");
+
+  const value1 = "{{n0.output.-1.submitList.0.submitData.choice}}";
+  const condition_list = [{ type: "String", value1, operation: "equal", value2: "Ada Berg" }];
+  await publish("Deputy", [
+    ["form-trigger", { form: uid, members: [] }],
+    ["IF", { relation: "and", condition_list, true: "", false: "" }],
+  ]);
+  const named = page.getByRole("status").filter({ hasText: "Deputy (Ada Berg)" });
+  await saveWording("Ada Meier", "Choice 2 (unpaid)");
+  await expectVisible(named);
+  await saveWording("Ada Berg", "Choice 2 (unpaid)");
+  await expectGone(named);
+});
+
 test("unsaved changes come back, and a colleague's are not replaced without a question", async (context) => {
-  const uid = await store("Survey", [field("a", "First", "el-input")]);
+  const fieldsOf = (...labels) => labels.map((label, at) => field(`q${at}`, label, "el-input"));
+  const uid = await store("Survey", fieldsOf("Phone", "Town"));
   const page = await visit(context, `/#/editor?uid=${uid}`);
-  await page.getByLabel("Title of the form").fill("My survey");
+  await fields(page).first().click();
+  await page.getByRole("textbox", { name: "Label" }).fill("Mobile");
   await page.getByRole("button", { name: "Go to forms" }).click();
   await press(page.getByRole("dialog"), "Keep editing");
   await page.goto("about:blank");
-  await admin.post("/v1/form/update", { uid, name: "Their survey", jsonStr: '{"fields": []}' });
+  const others = JSON.stringify({ fields: fieldsOf("Phone", "City") });
+  await admin.post("/v1/form/update", { uid, name: "Survey", jsonStr: others });
 
   await page.goto(`/#/editor?uid=${uid}`);
   await expectVisible(page.getByText("Here are your changes from last time."));
-  assert.equal(await page.getByLabel("Title of the form").inputValue(), "My survey");
+  assert.deepEqual(await labels(page), ["Mobile", "Town"]);
+  const question = page.getByRole("dialog").getByRole("listitem");
   await press(page, "Save");
+  await expectVisible(question);
+  assert.deepEqual(await question.allInnerTexts(), ["Town: City"]);
   await press(page.getByRole("dialog"), "Cancel");
-  assert.equal((await admin.post("/v1/form/get", { uid })).name, "Their survey");
+  await expectVisible(page.getByText("Your changes aren’t in it."));
+  assert.deepEqual(await labels(page), ["Phone", "City"]);
+  await press(page, "Bring mine back");
+  assert.deepEqual(await labels(page), ["Mobile", "Town"]);
   await press(page, "Save");
   await press(page.getByRole("dialog"), "Save mine");
   await saved(page);
-  assert.equal((await admin.post("/v1/form/get", { uid })).name, "My survey");
+  assert.deepEqual(
+    (await design(uid)).map(({ __config__ }) => __config__.label),
+    ["Mobile", "Town"],
+  );
+});
+
+test("a colleague's questions that the designer shows are changed without a further question", async (context) => {
+  const uid = await store("Menu", [field("dish", "Dish", "el-input")]);
+  const page = await visit(context, `/#/editor?uid=${uid}`);
+  const title = page.getByLabel("Title of the form");
+  await title.fill("Menu of the week");
+  const jsonStr = JSON.stringify({ fields: [field("dish", "Main dish", "el-input")] });
+  await admin.post("/v1/form/update", { uid, name: "Menu", jsonStr });
+  await press(page, "Save");
+  await saved(page);
+  assert.deepEqual(await labels(page), ["Main dish"]);
+  await fields(page).first().click();
+  await page.getByRole("textbox", { name: "Label" }).fill("Second dish");
+  await press(page, "Save");
+  await saved(page);
+  const { name } = await admin.post("/v1/form/get", { uid });
+  assert.deepEqual([name, (await design(uid))[0].__config__.label], ["Menu of the week", "Second dish"]);
+});
+
+test("a workflow asks back whoever has sent its form", async (context) => {
+  const form = await store("Request", [field("item", "What?", "el-input")]);
+  const id = await publish("Back", [
+    ["form-trigger", { form }],
+    ["form-task", { form, attr: "ANY", members: ["quenrift"] }],
+  ]);
+  const page = await visit(context, `/#/workflow/${id}`);
+  await card(page, "Back 1").click();
+  await insertValue(page, setting(page, "members"), /^Who has sent the form/);
+  await expectVisible(setting(page, "members").getByText("Back 0 › Who has sent the form"));
+  await page.keyboard.press("Control+S");
+  await saved(page);
+  const inside = { Project: admin.headers.Project };
+  await bob.post("/v1/form/submit", { uid: form, workflowId: id, instId: "n0", submitData: { item: "tea" } }, inside);
+  await until(async () => (await bob.post("/v1/form/list_inst", { status: "todo", keyword: "Back 1" })).total === 1);
+  await admin.post("/v1/execution/stop", { uid: await latestRun(id) });
 });
 
 test("a task is found, answered and kept; it says when it is no longer needed, and its run who is asked", async (context) => {
@@ -311,7 +393,9 @@ test("a task is found, answered and kept; it says when it is no longer needed, a
   await expectVisible(page.getByRole("definition").getByText("Good\nso far"));
   await watcher.getByText("Waits for quenrift", { exact: true }).click();
   await watcher.getByRole("link", { name: "Answer now" }).click();
-  await expectVisible(watcher.getByRole("link", { name: "Everybody 1" }));
+  await watcher.getByRole("link", { name: "Everybody 1" }).click();
+  await watcher.getByRole("link", { name: "See the run" }).click();
+  await expectVisible(watcher.getByText("Waits for quenrift", { exact: true }));
 
   await page.getByRole("link", { name: "Go to your tasks" }).click();
   await page.getByRole("link", { name: "Anybody 1" }).click();
@@ -371,6 +455,77 @@ test("a form of a project that somebody can't see says so", async (context) => {
   admin.headers.Project = Project;
   const page = await visit(context, `/#/form?uid=${uid}`, { as: bob });
   await expectVisible(page.getByText("This form no longer exists, or it isn’t meant for you."));
+});
+
+test("a form that has changed meanwhile is shown as it is now, with the answers that still fit", async (context) => {
+  const colours = (...labels) => ({ __slot__: { options: labels.map((label) => ({ label, value: label })) } });
+  const before = [
+    field("name", "Name", "el-input"),
+    field("colour", "Colour", "el-select", colours("Red", "Blue")),
+    field("size", "Size", "el-select", colours("Small", "Large")),
+  ];
+  const uid = await store("Shirt", before);
+  const id = await publish("Order", [["form-trigger", { form: uid, members: [] }]]);
+  const page = await visit(context, `/#/form?uid=${uid}&workflowId=${id}&instId=n0`, { as: bob });
+  await page.getByLabel("Name").fill("Bob");
+  for (const name of ["Blue", "Large"]) await page.getByRole("radio", { name }).check();
+  const phone = field("phone", "Phone", "el-input", { config: { required: true } });
+  const now = [before[0], { ...before[1], ...colours("Red", "Green") }, before[2], phone];
+  await admin.post("/v1/form/update", { uid, name: "Shirt", jsonStr: JSON.stringify({ fields: now }) });
+  await press(page, "Send");
+  await expectVisible(page.getByRole("alert").getByText("This form has changed since you opened it."));
+  await expectVisible(page.getByText("Please fill this in."));
+  await page.getByLabel("Phone").fill("123");
+  await press(page, "Send");
+  await expectVisible(page.getByRole("heading", { name: "Your answers have been sent" }));
+  const { submitData } = await bob.post("/v1/form/list_inst", { status: "done", limit: 1 }).then(({ list }) => {
+    const { executionUid, instId, opId } = Object.fromEntries(new URLSearchParams(list[0].url.split("?")[1]));
+    return bob.post("/v1/form/inst", { executionUid, instId, opId: Number(opId) });
+  });
+  assert.deepEqual(submitData, { name: "Bob", colour: "", size: "Large", phone: "123" });
+});
+
+test("only a later click on what was chosen here takes it back", async (context) => {
+  const options = ["Paid", "Unpaid"].map((label) => ({ label, value: label }));
+  const uid = await store("Absence", [
+    field("kind", "Kind", "el-select", { __slot__: { options } }),
+    field("tell", "Tell", "el-checkbox-group", { __slot__: { options: [{ label: "Team", value: "Team" }] } }),
+    field("urgent", "Urgent", "el-switch"),
+  ]);
+  const id = await publish("Ask", [["form-trigger", { form: uid, members: [] }]]);
+  const page = await visit(context, `/#/form?uid=${uid}&workflowId=${id}&instId=n0`);
+  const unpaid = page.getByRole("radio", { name: "Unpaid" });
+  for (const text of ["Unpaid", "Team", "Urgent"]) await page.getByText(text, { exact: true }).dblclick();
+  const answers = [unpaid, page.getByRole("checkbox", { name: "Team" }), page.getByRole("switch")];
+  const chosen = () => Promise.all(answers.map((answer) => answer.isChecked()));
+  assert.deepEqual(await chosen(), [true, true, true]);
+  await page.waitForFunction(() => JSON.stringify(localStorage).includes("Unpaid"));
+  await page.reload();
+  await unpaid.click();
+  assert.deepEqual(await chosen(), [true, true, true]);
+  // The browser counts clicks in quick succession as one double click.
+  await page.waitForTimeout(600);
+  await unpaid.click();
+  assert.deepEqual(await chosen(), [false, true, true]);
+});
+
+test("an answer that is yes or no reaches people as a word, and comparisons as it is", async (context) => {
+  const uid = await store("Errand", [field("urgent", "Urgent", "el-switch")]);
+  const condition = { type: "String", value1: "", operation: "equal", value2: "" };
+  const id = await publish("Errand", [
+    ["form-trigger", { form: uid, members: [] }],
+    ["IF", { relation: "and", condition_list: [condition], true: "n2", false: "" }],
+    ["approval", { members: ["quenrift"] }],
+  ]);
+  const page = await visit(context, `/#/workflow/${id}`);
+  for (const [node, key, value] of [
+    ["Errand 2", "content", "Yes"],
+    ["Errand 1", "condition_list", "true"],
+  ]) {
+    await card(page, node).click();
+    await insertValue(page, setting(page, key), /^Urgent/);
+    await expectVisible(setting(page, key).getByText(`Now: ${value}`));
+  }
 });
 
 test("answers survive the end of the session", async (context) => {
@@ -460,19 +615,17 @@ test("a node gets a new form without leaving the workflow, and tells when its fo
   await expectVisible(setting(page, "form").locator(".wrong"));
 });
 
-test("a choice that is being worded anew keeps its value and stays the default", async () => {
+test("a choice keeps its value and stays the default only while its words go on from the old ones", async () => {
   const { rewording } = await load("designer/editing");
   const options = ["A", "B", "C"].map((label, at) => ({ label, value: at + 1 }));
   const config = { tag: "el-select", renderKey: "size", defaultValue: 2 };
   const field = { __config__: config, __slot__: { options } };
   // What stands in the field, step by step, then the values and the default in the end.
   const cases = [
-    [["A, ", "A, N", "A, N, C"], [1, 2, 3], 2],
-    [["X", "X, Y", "X, Y, Z"], [1, 2, 3], 2],
-    [["A, N, C", "A, N, C, D"], [1, 2, 3, "D"], 2],
+    [["A, ", "A, N", "A, N, C"], [1, "N", 3], undefined],
+    [["X", "X, Y", "X, Y, Z"], ["X", "Y", "Z"], undefined],
+    [["A", "A, B", "A, B (new), C, D"], [1, 2, 3, "D"], 2],
     [["A, B", "A, B, ", "B, A"], [2, 1], 2],
-    [["B, C", "N, C", "N, C, D"], [2, 3, "D"], 2],
-    [["A, D, B, C", "A, D, N, C"], [1, "D", 2, 3], 2],
     [["A, C"], [1, 3], undefined],
   ];
   for (const [texts, values, chosen] of cases) {
@@ -484,7 +637,7 @@ test("a choice that is being worded anew keeps its value and stays the default",
   }
 });
 
-test("workflows find a saved choice under its value, whatever its words", async () => {
+test("workflows find a saved choice under its value, however its words go on", async () => {
   const { rewording } = await load("designer/editing");
   const field = { __config__: { tag: "el-select", renderKey: "size" }, options: ["Small", "Large"] };
   const [reworded] = rewording(field, field)({ fields: [field] }, ["Small", "Large (over 500 EUR)"]).fields;
@@ -495,6 +648,8 @@ test("workflows find a saved choice under its value, whatever its words", async 
     { label: "Large (over 500 EUR)", value: "Large" },
     { label: "Large", value: "Large 2" },
   ]);
+  const [again] = rewording(reworded, reworded)({ fields: [reworded] }, ["Small", "Large (over 600 EUR)"]).fields;
+  assert.equal(again.__slot__.options[1].value, "Large");
 });
 
 test("of choices that are replaced at once, one whose words only go on is the same one", async () => {
@@ -502,6 +657,7 @@ test("of choices that are replaced at once, one whose words only go on is the sa
   for (const [before, now, values] of [
     ["Small / Large", "Small / Middle / Large (over 500 EUR)", ["Small", "Middle", "Large"]],
     ["Small / Large", "Large, over 500 EUR / Tiny", ["Large", "Tiny"]],
+    ["Ada Berg / Bob", "Ada Meier / Bob", ["Ada Meier", "Bob"]],
     ["Small / Large", "Large (blue) / Large (red) / Small", ["Large (blue)", "Large (red)", "Small"]],
     ["New / New York", "New York (city) / Paris / Rome", ["New York (city)", "Paris", "Rome"]],
     ["1 / 2", "10 / 20 / 30", ["10", "20", "30"]],
@@ -563,4 +719,29 @@ test("a further choice isn't chosen already", async () => {
   const field = { __config__: { tag: "el-select", renderKey: "size" }, __slot__: { options: ["small"] } };
   const [{ __config__ }] = rewording(field)({ fields: [field] }, ["small", "large"]).fields;
   assert.equal(__config__.defaultValue, undefined);
+});
+
+test("the check marks a comparison that fails for an answer which may be missing", async () => {
+  const { emptyAnswerProblem } = await load("workflow/checks/emptyAnswers");
+  const number = (key) => ({ type: "Number", value1: `{{${key}}}`, operation: "gt", value2: "5" });
+  const text = (operation, value2) => ({ type: "String", value1: "{{price}}", operation, value2 });
+  const questions = new Map([
+    ["price", field("price", "Price", "el-input-number")],
+    ["days", field("days", "Days", "el-input-number", { config: { required: true } })],
+  ]);
+  for (const [conditions, relation, isMarked] of [
+    [[number("price")], "and", true],
+    [[{ ...number("price"), type: "Date&Time" }], "and", true],
+    [[number("days"), number("other")], "and", false],
+    [[text("not_equal", ""), number("price")], "and", false],
+    [[text("equal", ""), number("price")], "or", false],
+    [[text("not_equal", ""), number("price")], "or", true],
+    [[number("price"), text("not_equal", "")], "and", true],
+    [[text("not_equal", "7"), number("price")], "and", true],
+  ]) {
+    const problem = emptyAnswerProblem({ parameters: { relation } }, { kind: "conditions" }, conditions, (expression) =>
+      questions.get(expression),
+    );
+    assert.equal(problem !== "", isMarked, JSON.stringify([relation, conditions]));
+  }
 });

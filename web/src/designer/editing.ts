@@ -108,38 +108,40 @@ export function faultOf(form: FormData, field: FormField): Fault | undefined {
 const beginningsOf = (label: string): string[] =>
   [...label.matchAll(/\p{P}?\s|\p{Ps}/gu)].map(({ index }) => label.slice(0, index));
 
-// Gives a field one choice for each label, while these are being typed. A choice that is only worded anew stays the same
-// one: a value of its own and the default go along. So do they when its old words are gone before the new ones are there,
-// since each text is compared with the one before and with that of the beginning. Where all were replaced at once, the one
-// whose words go on from the old ones is the same, if only one does. Workflows may compare an answer with the value of a
-// choice that has been saved, so it stays.
+// A choice that nobody has named yet.
+const isPlaceholder = (value: unknown) =>
+  value === t("designer.choice_number", { number: /\d+/.exec(String(value))?.[0] ?? "" });
+
+// Gives a field one choice for each label, while these are being typed. Words that go on from those of a choice, or from the
+// value that workflows get for it, still mean this choice: its value stays, since workflows may compare an answer with it, and
+// so does the default. Any other text is a new choice, or else an answer could mean whoever stood there before.
 export function rewording(field: FormField, saved?: FormField): (form: FormData, labels: string[]) => FormData {
   const used = new Set(saved && choicesOf(saved).map(({ value }) => value));
   const isKept = (old?: Choice) => old !== undefined && (old.value !== old.label || used.has(old.value));
-  const first: { label: string; old?: Choice }[] = choicesOf(field).map((old) => ({ label: old.label, old }));
-  let before = first;
+  const first = choicesOf(field);
+  const byLabel = new Map([...first].reverse().map((old) => [old.label, old]));
+  const named = [...first].reverse().filter(({ value }) => !isPlaceholder(value));
+  const byWords = [new Map(named.map((old) => [old.label, old])), new Map(named.map((old) => [old.value, old]))];
 
   function match(labels: string[]) {
-    const byLabel = new Map([...first, ...before].reverse().map(({ label, old }) => [label, old]));
-    const free = new Set(first.map(({ old }) => old));
-    const take = (old?: Choice) => (free.delete(old) ? old : undefined);
+    const free = new Set(first);
+    const take = (old?: Choice) => (old && free.delete(old) ? old : undefined);
     const olds = labels.map((label) => take(byLabel.get(label)));
-    const longer = labels.map((label) => {
-      const begun = byLabel.has(label) ? [] : beginningsOf(label).map((words) => byLabel.get(words));
-      return [...new Set(begun)].filter((old) => old && free.has(old));
+    const longer = labels.map((label, at) => {
+      const begun = olds[at] ? [] : [label, ...beginningsOf(label)];
+      const found = begun.flatMap((words) => byWords.map((known) => known.get(words)));
+      return [...new Set(found)].filter((old) => old && free.has(old));
     });
     const claimed = longer.flat();
     longer.forEach(([old, another], at) => {
       if (!another && claimed.indexOf(old) === claimed.lastIndexOf(old)) olds[at] ??= take(old);
     });
-    for (const text of [before, first])
-      if (text.length === labels.length) text.forEach(({ old }, at) => (olds[at] ??= take(old)));
     return labels.map((label, at) => ({ label, old: olds[at] }));
   }
 
   return (form, labels) => {
-    before = match(labels);
-    const taken = new Set(before.flatMap(({ old }) => (isKept(old) ? [old!.value] : [])));
+    const choices = match(labels);
+    const taken = new Set(choices.flatMap(({ old }) => (isKept(old) ? [old!.value] : [])));
     let number = 2;
     const newValue = (label: string) => {
       let value = label;
@@ -147,8 +149,8 @@ export function rewording(field: FormField, saved?: FormField): (form: FormData,
       taken.add(value);
       return value;
     };
-    const options = before.map(({ label, old }) => ({ label, value: isKept(old) ? old!.value : newValue(label) }));
-    const byOld = new Map(before.flatMap(({ old }, at) => (old ? [[old.value, options[at].value]] : [])));
+    const options = choices.map(({ label, old }) => ({ label, value: isKept(old) ? old!.value : newValue(label) }));
+    const byOld = new Map(choices.flatMap(({ old }, at) => (old ? [[old.value, options[at].value]] : [])));
     const follow = (value: unknown) => byOld.get(value);
     const { defaultValue: chosen } = field.__config__;
     const defaultValue = Array.isArray(chosen)

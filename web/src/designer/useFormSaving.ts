@@ -1,8 +1,12 @@
-import { computed, ref, shallowRef, type Ref } from "vue";
+import { computed, ref, shallowRef } from "vue";
+import type { Versioned } from "../api/versions";
 import { formThings, type Form } from "../api/workspace/forms";
+import type { Clash } from "../forms/merge";
 import { storingOf } from "../forms/storing";
 import { session } from "../session/session";
+import type { History } from "../state/useHistory";
 import { readForm, type FormData } from "../workflow/forms/formData";
+import { changedQuestions } from "./changes";
 
 export type OpenedForm = Pick<Form, "uid" | "name" | "jsonStr" | "currentVersion">;
 
@@ -23,16 +27,41 @@ interface Content {
   jsonStr: string;
 }
 
+// Changes that aren't stored, and the form of which they are changes.
+export interface UnsavedDesign {
+  design: Design;
+  from?: OpenedForm;
+}
+
+const formIn = (jsonStr: unknown) => readForm(typeof jsonStr === "string" ? jsonStr : "");
+const contentOf = ({ name, form }: Design): Content => ({ name: name.trim(), jsonStr: JSON.stringify(form) });
+
 function withChanges(design: Design, { name = design.name, jsonStr }: Partial<Content>): Design {
   return { name, form: (jsonStr && readForm(jsonStr)) || design.form };
 }
 
+// With the document as this page writes it. Else it would count as changed here.
+function asWritten<Stored extends OpenedForm>(form: Stored): Stored {
+  const read = readForm(form.jsonStr);
+  return read ? { ...form, jsonStr: JSON.stringify(read) } : form;
+}
+const things = { ...formThings, fetch: async (uid: string) => asWritten(await formThings.fetch(uid)) };
+
+// The questions that somebody else has changed.
+function partsOf({ field, before, theirs, mine }: Clash): string[] {
+  const [old, now] = [formIn(before ?? mine), formIn(theirs)];
+  return field === "jsonStr" && old && now ? changedQuestions(old, now) : [];
+}
+
 // Keeps the form on the server, without silently writing over what somebody else has saved.
-export function useFormSaving(design: Ref<Design>, opened?: OpenedForm) {
+export function useFormSaving(history: History<Design>, opened?: OpenedForm) {
+  const design = history.value;
   const uid = ref(opened?.uid ?? "");
   const saved = shallowRef(design.value);
   const changed = computed(() => design.value !== saved.value);
   const busy = ref(false);
+  // One's own changes, once somebody has left the form as others have saved it.
+  const declined = shallowRef<UnsavedDesign>();
   // What is on its way to the server, with what others have changed meanwhile.
   let latest = design.value;
 
@@ -40,17 +69,34 @@ export function useFormSaving(design: Ref<Design>, opened?: OpenedForm) {
     const sent = latest;
     latest = withChanges(sent, changes);
     design.value = design.value === sent ? latest : withChanges(design.value, changes);
+    return contentOf(latest);
   }
-  const storing = storingOf<string, Content, OpenedForm>(formThings, { follow });
 
-  // Says which version this design is a change of. An earlier visit may have left one of which only the version is known.
-  const origin = () => storing.stored()?.currentVersion ?? "";
-  function comeFrom(version = "") {
-    const isStored = opened?.currentVersion && version;
-    const known = version === opened?.currentVersion ? opened : ({ currentVersion: version } as OpenedForm);
-    storing.begin(opened?.uid, isStored ? known : undefined);
+  function decline(stored: Versioned) {
+    const { name, jsonStr } = stored as OpenedForm;
+    declined.value = unsaved();
+    saved.value = { name, form: readForm(jsonStr) ?? { fields: [] } };
+    history.restart(saved.value);
+    storing.begin(uid.value, stored as OpenedForm);
   }
-  comeFrom(opened?.currentVersion);
+
+  const storing = storingOf<string, Content, OpenedForm>(things, { partsOf, follow, decline });
+  const unsaved = (): UnsavedDesign => ({ design: design.value, from: storing.stored() });
+
+  const first = opened && asWritten(opened);
+
+  // Says which version this design is a change of.
+  function comeFrom(form = first) {
+    storing.begin(opened?.uid, opened?.currentVersion && form?.currentVersion ? form : undefined);
+  }
+  comeFrom();
+
+  // The next save asks again.
+  function bringBack({ design: own, from }: UnsavedDesign) {
+    declined.value = undefined;
+    history.change(own);
+    storing.begin(uid.value, from);
+  }
 
   // False when it was left for later.
   async function save(): Promise<boolean> {
@@ -58,8 +104,7 @@ export function useFormSaving(design: Ref<Design>, opened?: OpenedForm) {
     busy.value = true;
     try {
       latest = design.value;
-      const { name, form } = latest;
-      if (!(await storing.save({ name: name.trim(), jsonStr: JSON.stringify(form) }))) return false;
+      if (!(await storing.save(contentOf(latest)))) return false;
       uid.value = storing.id()!;
       saved.value = latest;
       return true;
@@ -68,5 +113,5 @@ export function useFormSaving(design: Ref<Design>, opened?: OpenedForm) {
     }
   }
 
-  return { uid, saved, changed, busy, origin, comeFrom, save };
+  return { uid, saved, changed, busy, declined, unsaved, comeFrom, bringBack, save };
 }

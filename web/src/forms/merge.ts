@@ -2,10 +2,12 @@ import { isRecord } from "../api/json";
 
 type Members = Record<string, unknown>;
 
-// A field that two people have changed. "theirs" is what is stored by now, and "mine" what would replace it.
+// A field that two people have changed. "before" is what it was, as far as that is known, "theirs" what is stored by now,
+// and "mine" what would replace it.
 export interface Clash {
   // Its name, behind those of the members that it is a part of: "parameters.host".
   field: string;
+  before: unknown;
   theirs: unknown;
   mine: unknown;
 }
@@ -44,7 +46,7 @@ export function merge(
     const [old, stored, field] = [before[key], theirs[key], within + key];
     if (!(key in theirs) || isSame(stored, wanted)) return [key, wanted];
     if (haveBothChanged && together.includes(key)) {
-      clashes.push({ field, theirs: stored, mine: wanted });
+      clashes.push({ field, before: old, theirs: stored, mine: wanted });
       return [key, wanted];
     }
     if (isSame(old, wanted)) return [key, stored];
@@ -56,7 +58,7 @@ export function merge(
     }
     if ([old, stored, wanted].every(Array.isArray))
       return [key, mergeChoices(old as unknown[], stored as unknown[], wanted as unknown[])];
-    clashes.push({ field, theirs: stored, mine: wanted });
+    clashes.push({ field, before: old, theirs: stored, mine: wanted });
     return [key, wanted];
   });
   return [Object.fromEntries(merged), clashes];

@@ -12,11 +12,15 @@ export type CheckedSave<Content> = (wanted: Content) => Promise<boolean>;
 
 export interface SaveOptions {
   nameOf?: typeof nameOfField;
+  // For a member that is a whole document: names what others have changed in it.
+  partsOf?: (clash: Clash) => string[];
   // The members that only make sense together.
   together?: string[];
   // Hears which members others have changed, so that the form can show them. May return those that it does show: what this
   // person makes of them later is no change of an older content.
   follow?: (changes: object) => object | void;
+  // Hears what is stored when it is to stay so, instead of "follow".
+  decline?: (stored: Versioned) => void;
 }
 
 function describe({ field, theirs, mine }: Clash, nameOf: typeof nameOfField): string {
@@ -28,13 +32,14 @@ function describe({ field, theirs, mine }: Clash, nameOf: typeof nameOfField): s
 }
 
 // Asks before a save replaces what has been saved since this person opened it. The author is "" if nobody knows.
-function mayReplace(clashes: Clash[], author: string, nameOf: typeof nameOfField): Promise<boolean> {
+function mayReplace(clashes: Clash[], author: string, linesOf: (clash: Clash) => string[]): Promise<boolean> {
   const isOwn = author !== "" && author === session.me?.user;
   const text = isOwn ? t("form.replace_own_text") : author ? t("form.replace_by", { author }) : t("form.replace_text");
   return asked({
     title: t(isOwn ? "form.replace_own_title" : "form.replace_title"),
     text: `${text} ${t("form.replace_these")}`,
-    warnings: [...new Set(clashes.map((clash) => describe(clash, nameOf)))],
+    warnings: [...new Set(clashes.flatMap(linesOf))],
+    more: "roles.more",
     action: t("form.replace"),
   });
 }
@@ -56,8 +61,12 @@ export function checkedSave<Content extends object>(
   opened: Versioned,
   read: () => Promise<Versioned>,
   store: (wanted: Content & { version: string }) => Promise<Versioned>,
-  { nameOf = nameOfField, together, follow }: SaveOptions = {},
+  { nameOf = nameOfField, partsOf, together, follow, decline }: SaveOptions = {},
 ): CheckedSave<Content> {
+  function linesOf(clash: Clash): string[] {
+    const parts = partsOf?.(clash) ?? [];
+    return parts.length > 0 ? parts : [describe(clash, nameOf)];
+  }
   // What the form began with, or has saved, and what is stored as far as this page knows.
   let before: object = opened;
   let stored = opened;
@@ -71,8 +80,9 @@ export function checkedSave<Content extends object>(
       const [merged, clashes] = merge({ ...before }, { ...stored }, mine, { together });
       const sent = merged as Content;
       const showOthers = () => follow?.(othersChanges(merged, mine));
-      if (clashes.length > 0 && !(await mayReplace(clashes, author, nameOf))) {
-        showOthers();
+      if (clashes.length > 0 && !(await mayReplace(clashes, author, linesOf))) {
+        if (decline) decline(stored);
+        else showOthers();
         return false;
       }
       try {

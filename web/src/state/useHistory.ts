@@ -19,6 +19,14 @@ export function useHistory<Value>(first: Value) {
     value.value = next;
   }
 
+  // Leads back to nothing before it.
+  function restart(next: Value) {
+    past.value = [];
+    future.value = [];
+    mark = "";
+    value.value = next;
+  }
+
   function undo() {
     if (past.value.length === 0) return;
     future.value = [value.value, ...future.value];
@@ -38,6 +46,7 @@ export function useHistory<Value>(first: Value) {
   return {
     value,
     change,
+    restart,
     undo,
     redo,
     canUndo: computed(() => past.value.length > 0),

@@ -106,7 +106,9 @@ export function readForm(text: string): FormData | undefined {
     const ids = new Set<unknown>();
     const fields = (form.fields ?? []).map((field: FormField) => {
       const { renderKey, label, tag } = field.__config__;
-      const id = renderKey && !ids.has(renderKey) ? String(renderKey) : newKey();
+      // Without one, it is the same whenever the form is read.
+      const wanted = renderKey || field.__vModel__;
+      const id = wanted && !ids.has(wanted) ? String(wanted) : newKey();
       ids.add(id);
       return {
         ...field,
