@@ -63,6 +63,7 @@ public:
 private:
     void RegisterLists(Routes& routes);
     void RegisterRelations(Routes& routes);
+    bool IsNotInCluster(const std::string& trigger_app) const;
     std::string ProblemOfStart(const std::string& trigger_app, std::int64_t workflow_id);
 
     const config::CmdFlag& settings_;

@@ -16,6 +16,8 @@ export interface WorkflowRow {
   problem: string;
   // It is on, but its schedule is paused.
   paused: boolean;
+  // It is on, but a cluster doesn't run its script.
+  notInCluster: boolean;
   createAt: string;
   updateAt: string;
 }
@@ -63,8 +65,8 @@ export const listWorkflowNames = async (triggerApps: string[] = []) =>
 // As the server's clock shows it, with its distance from UTC; "" for a workflow that has no schedule or is off.
 export const fetchNextStart = async (id: number) =>
   (await read<{ nextStart: string }>(`workflow/start_problem/${id}`, { method: "GET" })).nextStart;
-export const fetchStartProblem = async (id: number) =>
-  (await read<{ problem: string }>(`workflow/start_problem/${id}`, { method: "GET" })).problem;
+export const fetchStartProblem = (id: number) =>
+  read<{ problem: string; notInCluster: boolean }>(`workflow/start_problem/${id}`, { method: "GET" });
 // The version counts how often it was saved.
 export const fetchWorkflow = (id: number, project?: string) =>
   read<Workflow & { currentVersion: number; currentDigest?: string }>("workflow/get", { body: { id }, project });
