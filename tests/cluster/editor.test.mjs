@@ -1,6 +1,8 @@
 // The editor in front of a cluster: each of its requests reaches the next process, so none may rely on its own memory.
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
+import { administrator } from "../api/people.mjs";
+import { node } from "../api/trials.mjs";
 import { openBrowser, signIn } from "../editor/browser.mjs";
 import { drawTestPublishAndCall } from "../editor/story.mjs";
 import { startCluster } from "../support/cluster.mjs";
@@ -36,4 +38,29 @@ test("a newcomer draws, tests, publishes, calls and finds the run through a prox
     const answer = await fetch(server.url + address.pathname, { method: "POST", body: '{"name": "Ada"}' });
     assert.equal(await answer.text(), "Hello Ada!", server.role);
   }
+});
+
+test("people read what a cluster doesn't run, and why it lets nobody in without Redis", async () => {
+  const script = { language: "python3", code: "import time; time.sleep(999)", process_count: 1, type: "cmd" };
+  const workflow = {
+    name: "Watch",
+    desc: "",
+    engine: "standard",
+    enabled: true,
+    apps: [node("keep", "daemon", script)],
+  };
+  const { id } = await (await administrator(cluster.processes[0])).post("/v1/workflow/create", workflow);
+  const page = await browser.person();
+  await signIn(page, "quenrift", cluster.processes[0].password);
+  await page.getByRole("link", { name: "Workflows" }).first().waitFor();
+  for (const address of ["/#/workflow_list", `/#/workflow/${id}`]) {
+    await page.goto(address);
+    await page.getByText("where these scripts don’t run").waitFor();
+    assert.equal(await page.getByText("fails to start").count(), 0);
+  }
+
+  await cluster.redis.kill();
+  const stranger = await browser.person();
+  await signIn(stranger, "quenrift", cluster.processes[0].password);
+  await stranger.getByText("The server can’t check who you are at the moment").waitFor();
 });

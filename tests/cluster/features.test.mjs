@@ -230,8 +230,10 @@ describe("when something fails", () => {
     };
     assert.equal((await save(currentVersion, "second")).error, undefined);
     assert.equal((await save(currentVersion, "third")).error.code, "requestError.changed");
-    for (const word of ["a guess", server.password])
-      assert.equal((await person(server).signIn("quenrift", word)).error.code, "internalError");
+    for (const word of ["a guess", server.password]) {
+      const { code, text } = (await person(server).signIn("quenrift", word)).error;
+      assert.deepEqual([code, text.key], ["internalError", "error.identity"]);
+    }
     await isOff;
 
     server.lines.redis.up();

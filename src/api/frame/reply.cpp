@@ -4,6 +4,7 @@
 
 #include "base/json/page_text.h"
 #include "base/log/log.h"
+#include "state/unavailable.h"
 #include "storage/database.h"
 
 namespace api {
@@ -91,6 +92,9 @@ void Reply::Fail(std::exception_ptr error, std::optional<int> status) const {
         if (IsStoreText(known.what())) cause = std::string(known.what()) + ": " + cause;
         else message = known.what();
         reason = base::WholeReasonOf(known);
+        // Without Redis, a cluster finds no session.
+        if (reason.page.empty() && dynamic_cast<const state::Unavailable*>(&known))
+            reason = base::OnPages("error.identity");
     } catch (const std::exception& unknown) {
         cause = unknown.what();
     } catch (...) {
