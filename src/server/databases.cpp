@@ -64,8 +64,8 @@ bool IsUsed(storage::Database& database) {
 void WarnOfLeftSqlite(storage::Database& database) try {
     if (std::filesystem::exists(kSqliteFile) && !IsUsed(database) && IsUsed(*storage::OpenSqlite(kSqliteFile)))
         base::log::Warning(
-            "This server uses MySQL, where nobody has worked yet. The accounts and workflows in {} come back only with "
-            "DbDriver = sqlite3, since nothing carries them over",
+            "This server uses MySQL, where nobody has worked yet. To move the accounts and workflows in {} there, see "
+            "\"From SQLite to MySQL\" in docs/operating.md",
             std::filesystem::absolute(kSqliteFile).native());
 } catch (const base::Error& error) {
     base::log::Warning("{} can't be read: {} {}", kSqliteFile, error.what(), error.Cause());
