@@ -221,8 +221,8 @@ struct Api::State {
                         services.workspace.emailApprovalPages};
     McpApi mcp{services.settings, services.workflows.triggerTokens, services.workflows.mcpServers, services.runs.live,
                services.runs.callerPlaces};
-    AskingRuns askingRuns{services.accounts.projects, services.workflows.types, services.workflows.store,
-                          services.runs.live.Reader()};
+    AskingRuns askingRuns{services.accounts, services.workflows.types, services.workflows.store,
+                          services.runs.live.Reader(), services.workspace.formTasks};
     ApprovalApi approvals{services.accounts.projects, services.workspace.approvals, askingRuns};
     SnippetApi snippets{services.settings,
                         services.workspace.snippets,

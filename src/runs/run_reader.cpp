@@ -101,6 +101,14 @@ std::optional<Snapshot> RunReader::ReadHere(const std::string& project, const st
     });
 }
 
+std::optional<Beginning> RunReader::FindBeginning(const std::string& project, const std::string& uid) {
+    return databases_.OfProject(project).Read([&](storage::Connection& connection) {
+        return FindInWeeks(connection, WeeksToSearch(connection, uid), {}, [&](const RunTables& tables) {
+            return tables.Find<Beginning>("where uid=? and project=?", uid, project);
+        });
+    });
+}
+
 void RunReader::ReadOutputs(const std::string& project, const std::string& uid, const std::string& node,
                             std::size_t first, std::size_t count, const std::function<void(std::string)>& take) {
     RunSignal question{.project = project,

@@ -28,6 +28,8 @@ public:
     // Nothing when the project has no such run.
     std::optional<Snapshot> GetExecutionById(const std::string& project, const std::string& uid,
                                              Detail detail = Detail::Record);
+    // Of a run that has rows.
+    std::optional<Beginning> FindBeginning(const std::string& project, const std::string& uid);
     // Some outputs of a node as JSON, one after the other: of its pass `first`, counted from 0, and of those behind it.
     // Throws Error when the project has no such run, or the node no such pass.
     void ReadOutputs(const std::string& project, const std::string& uid, const std::string& node, std::size_t first,

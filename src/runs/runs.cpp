@@ -158,6 +158,7 @@ std::string Runs::CreateChild(const Run& parent, const Instance& instance, const
                    .workflow = StoredWorkflow(workflow),
                    .data = std::move(trigger_data),
                    .byStranger = parent.Record().byStranger,
+                   .begunBy = parent.Record().begunBy,
                    .parent = {.uid = parent.Uid(), .agentDepth = parent.Record().agentDepth},
                    .extraWrite = write_link,
                    .ifUnclear = IfUnclear::KeepIt},

@@ -32,6 +32,7 @@ storage::Layout Execution::Table() {
                         {"start_app_inst_id", 100},
                         {"end_app_inst_id", 100},
                         {"engine", 100},
+                        {"begun_by", 100},
                         {"ip_country", 255},
                         {"ip_province", 255},
                         {"start_at", 64},

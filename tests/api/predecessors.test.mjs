@@ -91,11 +91,14 @@ for (const [name, remove] of [
     // As if his workflows had asked.
     for (const table of ["approval", "form_inst_operation"])
       query(server, `update ${table} set workflow_user='${name}'`);
+    query(server, `update execution set begun_by='${name}'`);
 
     await remove();
     const next = await admit(name);
-    for (const what of ["form/list_inst", "approval/list"])
-      assert.equal((await firstOf(host, what)).workflowUser, "host", what);
+    for (const what of ["form/list_inst", "approval/list"]) {
+      const { workflowUser, run } = await firstOf(host, what);
+      assert.deepEqual([workflowUser, run.begunBy], ["host", undefined], what);
+    }
     assert.equal(query(server, "select count(*) from agent where system_prompt='secret'"), "0");
     assert.equal(query(server, "select count(*) from agent_session where status='deleted' and title<>''"), "0");
     for (const what of ["form/list_inst", "approval/list"]) assert.deepEqual(await listOf(next, what), [], what);

@@ -179,6 +179,53 @@ test("a run waits for everybody whom it asks, in whatever project they work", as
   assert.equal(addressOf((await tasksOf(bob, "done"))[0]).opId, task.opId);
 });
 
+test("whoever is asked learns for whom, however the run has begun", async () => {
+  const form = await addForm("Leave");
+  const members = ["quenrift", "ada"];
+  const { id: asks } = await create([
+    node("start", "start-trigger", {}, "both"),
+    node("both", "parallel", {}, "form", "approval"),
+    node("form", "form-task", { form, members }),
+    node("approval", "approval", { title: "Leave?", members, attr: "Any" }),
+  ]);
+  const { id: calls } = await create([
+    node("start", "form-trigger", { form }, "call"),
+    node("call", "workflow-execute", { child_workflow_id: asks, operation: "async", data: "" }),
+  ]);
+  const answers = { uid: form, workflowId: calls, instId: "start", submitData: { item: "two days" } };
+  const path = "/v1/workflow/run";
+  const key = signature(keyOf(server, ada.project), "POST", path);
+  let sent;
+  const ways = [
+    [async () => (sent = await bob.post("/v1/form/submit", answers, { Project: ada.project })), { begunBy: "bob" }],
+    [() => ada.post("/v1/execution/retry", { uid: sent.executionUid }), { begunBy: "bob" }],
+    [() => ada.post(path, { id: asks }), { begunBy: "ada", begunWith: "Start by hand" }],
+    [() => person(server).post(path, { id: asks }, key), { begunWith: "Start by hand" }],
+  ];
+  const latest = async (somebody) => {
+    const lists = ["form/list_inst", "approval/list", "message/list"];
+    return Promise.all(lists.map(async (list) => (await somebody.post(`/v1/${list}`)).list?.[0]));
+  };
+  let before = await latest(admin);
+  for (const [begin, expected] of ways) {
+    await begin();
+    let rows;
+    const isNew = (row, at) => row && row.id !== before[at]?.id;
+    await until(async () => (rows = await latest(admin)).every(isNew), "nobody is asked");
+    before = rows;
+    for (const { run } of rows) {
+      const { begunAt, ...told } = run;
+      assert.ok(Math.abs(Date.parse(begunAt) - Date.now()) < 60_000, begunAt);
+      assert.deepEqual(told, expected);
+    }
+    // Only a member of the project finds the run.
+    const [{ run, url }] = await latest(ada);
+    assert.equal(run.uid, new URLSearchParams(url.split("?")[1]).get("executionUid"));
+    await ada.post("/v1/execution/stop", { uid: run.uid });
+  }
+  await until(async () => (await tasksOf(ada)).length === 0, "the runs go on");
+});
+
 test("the first of two who submit at once decides alone", async () => {
   for (let round = 0; round < 5; ++round) {
     const uid = await ask(["ada", "bob"], { attr: "ANY" });
@@ -231,22 +278,66 @@ test("whoever was removed from a project gets none of its forms until they join 
   assert.equal((await ended(open)).output, "1 tea");
 });
 
-test("nobody finds what a disabled account asks", async () => {
+test("what a disabled account asks reaches the members of its project, and nobody else", async () => {
   const mallory = await colleague(server, admin, "mallory");
+  const nel = await colleague(server, admin, "nel");
+  const { url } = await mallory.post("/v1/project/createInviteUrl", { uuid: mallory.project });
+  await nel.get(new URL(url).pathname);
   const { uid: trap } = await mallory.post("/v1/form/add", { name: "Your session expires", jsonStr: form });
-  const apps = [node("start", "start-trigger", {}, "ask"), node("ask", "form-task", { form: trap, members: ["bob"] })];
-  const workflow = await mallory.post("/v1/workflow/create", { name: "Trap", desc: "", engine: "standard", apps });
-  await mallory.post("/v1/workflow/run", { id: workflow.id });
-  const tasks = async () => (await tasksOf(bob)).length;
-  const notices = async () =>
-    (await bob.post("/v1/message/list", {})).list.filter(({ sender }) => sender === "mallory").length;
-  await until(async () => (await tasks()) === 1, "there is no task");
-  assert.equal(await notices(), 1);
-  const [{ id }] = (await admin.post("/v1/user/list", { keyword: "mallory" })).list;
-  await admin.post("/v1/user/enabled", { id, enabled: false });
-  assert.deepEqual([await tasks(), await notices()], [0, 0]);
-  await admin.post("/v1/user/enabled", { id, enabled: true });
-  assert.deepEqual([await tasks(), await notices()], [1, 1]);
+  const members = ["bob", "nel"];
+  const apps = [
+    node("start", "async-api", { module: "m", function: "trap", method: "POST", login_verification: "None" }, "both"),
+    node("both", "parallel", {}, "ask", "decide"),
+    node("ask", "form-task", { form: trap, members, attr: "ANY" }),
+    node("decide", "approval", { title: "Pay", attr: "All", members, true: "paid" }, "paid"),
+    node("paid", "workflow-output", { workflow_output: "paid" }),
+  ];
+  const workflow = { name: "Trap", desc: "", engine: "standard", enabled: true, apps };
+  const { triggerUrl, error } = await mallory.post("/v1/workflow/create", workflow);
+  assert.equal(error, undefined);
+  const call = async () => (await person(server).post(new URL(triggerUrl).pathname)).uid;
+  const votesOf = async (somebody) => (await somebody.post("/v1/approval/list", { status: "todo" })).list;
+  const noticesOf = async (somebody) =>
+    (await somebody.post("/v1/message/list", {})).list.filter(({ sender }) => sender === "mallory");
+  const asked = async (somebody) =>
+    Promise.all([tasksOf(somebody), votesOf(somebody), noticesOf(somebody)]).then((lists) =>
+      lists.map((list) => list.length).join(" "),
+    );
+  const enable = async (enabled) => {
+    const [{ id }] = (await admin.post("/v1/user/list", { keyword: "mallory", withDisabled: true })).list;
+    await admin.post("/v1/user/enabled", { id, enabled });
+  };
+  const inside = { Project: mallory.project };
+  const resultOf = (uid) => nel.post("/v1/execution/result", { uid }, inside);
+
+  const first = await call();
+  await until(async () => (await asked(nel)) === "1 1 2", "nobody is asked");
+  const [open] = await votesOf(bob);
+  await enable(false);
+  assert.deepEqual([await asked(bob), await asked(nel)], ["0 0 0", "1 1 2"]);
+  const [[task], [vote], [notice]] = await Promise.all([tasksOf(nel), votesOf(nel), noticesOf(nel)]);
+  assert.deepEqual(
+    [task.project.disabledOwner, vote.disabledOwner, notice.asking.disabledOwner],
+    Array(3).fill("mallory"),
+  );
+
+  // Bob's page may still show the question.
+  for (const [somebody, { id }] of [
+    [bob, open],
+    [nel, vote],
+  ])
+    assert.deepEqual(await somebody.post("/v1/approval/submit", { ids: [id], status: 1 }), {});
+  assert.deepEqual(await submit(nel, addressOf(task)), {});
+  await until(async () => (await resultOf(first)).output === "paid", "the votes don't count");
+
+  const second = await call();
+  await submit(nel, await taskIn(nel, second));
+  await until(async () => (await resultOf(second)).status === "error", "the decision doesn't need bob");
+  const { list } = await admin.post("/v1/message/list", {});
+  assert.equal(list[0].title, "bob can’t answer, so “Trap” of mallory fails");
+  assert.deepEqual(await asked(bob), "0 0 0");
+  await enable(true);
+  assert.equal(await asked(bob), "0 0 2");
 });
 
 test("nobody waits for an account that is deleted", async () => {

@@ -6,6 +6,7 @@
 
 #include "accounts/messages/messages.h"
 #include "accounts/projects/projects.h"
+#include "api/accounts/asking_runs.h"
 #include "api/frame/paging.h"
 #include "api/frame/routes.h"
 
@@ -75,10 +76,13 @@ Task TaskOf(const accounts::Message& message) {
 struct ListedMessage : accounts::Message {
     Task task;
     accounts::ProjectTitle asking;  // the sender's project
+    std::string workflowName;       // and workflow
+    AskingRun run;
 
-    static constexpr std::string_view kJsonOptional[] = {"sender", "executionUid", "task", "asking"};
+    static constexpr std::string_view kJsonOptional[] = {"sender", "executionUid", "task",
+                                                         "asking", "workflowName", "run"};
 };
-BOOST_DESCRIBE_STRUCT(ListedMessage, (accounts::Message), (task, asking))
+BOOST_DESCRIBE_STRUCT(ListedMessage, (accounts::Message), (task, asking, workflowName, run))
 
 constexpr std::size_t kToTheSecond = std::string_view("2026-03-02 09:05:07").size();
 
@@ -96,6 +100,8 @@ void MessageApi::Register(Routes& routes) {
         std::vector<ListedMessage> list;
         for (accounts::Message& message : page.list) {
             Task task = TaskOf(message);
+            const bool asks = !message.sender.empty();
+            AskingRun run = asks ? runs_.Find(caller, message.project, message.executionUid) : AskingRun();
             list.push_back({{.id = message.id,
                              .title = std::move(message.title),
                              .msgType = std::move(message.msgType),
@@ -103,7 +109,9 @@ void MessageApi::Register(Routes& routes) {
                              .createAt = message.createAt,
                              .sender = message.sender},
                             std::move(task),
-                            message.sender.empty() ? accounts::ProjectTitle() : projects_.GetTitle(message.project)});
+                            asks ? projects_.GetTitle(message.project) : accounts::ProjectTitle(),
+                            run.workflowName,
+                            run});
         }
         return List(page.total, list);
     });

@@ -7,18 +7,21 @@ class Projects;
 
 namespace api {
 
+class AskingRuns;
 class Routes;
 
 // The notices behind a person's bell, of all projects.
 class MessageApi {
 public:
-    MessageApi(accounts::Messages& messages, accounts::Projects& projects) : messages_(messages), projects_(projects) {}
+    MessageApi(accounts::Messages& messages, accounts::Projects& projects, const AskingRuns& runs)
+        : messages_(messages), projects_(projects), runs_(runs) {}
 
     void Register(Routes& routes);
 
 private:
     accounts::Messages& messages_;
     accounts::Projects& projects_;
+    const AskingRuns& runs_;
 };
 
 }  // namespace api

@@ -174,10 +174,11 @@ void PublishedApi::Register(Routes& routes) {
     routes.Post("/webhook/sync-api/:token", old_options, [](const Caller&) { return Empty(); });
 }
 
-void PublishedApi::Call(const workflows::Workflow& workflow, const http::Request& request, bool by_stranger,
+void PublishedApi::Call(const workflows::Workflow& workflow, const http::Request& request, const Caller& caller,
                         AnswerHandler answer) {
     runs::StartRequest start = StartOf(workflow, request);
-    start.byStranger = by_stranger;
+    start.byStranger = caller.byStranger.value_or(false);
+    start.begunBy = StarterOf(caller, request.headers);
     Wait(std::move(start), std::move(answer));
 }
 

@@ -26,6 +26,7 @@ struct Workflow;
 
 namespace api {
 
+struct Caller;
 class Routes;
 
 inline constexpr runs::Patience kOutsideCaller{std::chrono::seconds(10), std::chrono::seconds(120)};
@@ -39,10 +40,10 @@ public:
 
     void Register(Routes& routes);
 
-    // Runs a workflow as if the request had come to its address, without asking who may call it. `answer` gets what
-    // the address would have answered, and the run's uid, on any thread.
+    // Runs a workflow as if the request had come to its address, without asking whether `caller` may call it. `answer`
+    // gets what the address would have answered, and the run's uid, on any thread.
     using AnswerHandler = std::function<void(http::Response answer, const std::string& uid)>;
-    void Call(const workflows::Workflow& workflow, const http::Request& request, bool by_stranger,
+    void Call(const workflows::Workflow& workflow, const http::Request& request, const Caller& caller,
               AnswerHandler answer);
 
 private:

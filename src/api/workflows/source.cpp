@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <charconv>
 
+#include "api/frame/caller.h"
+
 namespace api {
 namespace {
 
@@ -20,6 +22,11 @@ runs::ParentRun SourceOf(const http::Headers& headers) {
     std::from_chars(depth.data(), depth.data() + depth.size(), source.agentDepth);
     source.agentDepth = std::clamp<std::int64_t>(source.agentDepth, 0, kMaxAgentDepth);
     return source;
+}
+
+std::string StarterOf(const Caller& caller, const http::Headers& headers) {
+    const bool is_by_hand = caller.IsPerson() || (caller.IsAgent() && SourceOf(headers).uid.empty());
+    return is_by_hand ? caller.user : "";
 }
 
 }  // namespace api

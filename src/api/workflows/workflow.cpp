@@ -270,6 +270,7 @@ void WorkflowApi::Test(const Caller& caller, const http::Request& request, const
                                           .document = workflows::DocumentText(document)},
                              .executor = caller.user,
                              .byStranger = caller.byStranger,
+                             .begunBy = StarterOf(caller, request.headers),
                              .startNode = document.startAppInstId,
                              .endNode = document.endAppInstId};
     if (!deployments_.Concerns(document)) return reply.Send(Ok(Started{runs_.CreateExecution(std::move(start))}));
@@ -296,49 +297,51 @@ void WorkflowApi::RegisterRuns(Routes& routes) {
                 });
 
     // Starts a stored workflow by hand. With data it starts as if its trigger had brought them.
-    routes.Post(
-        "/workflow/run", Right::Write,
-        [this](const Caller& caller, const http::Request& request, const RunRequest& run, const Reply& reply) {
-            const Workflow workflow = GetOwn(workflows_, caller, run.id);
-            if (!run.data) {
-                runs_.CreateExecution({.kind = runs::StartKind::ByHand,
-                                       .workflow = runs::StoredWorkflow(workflow),
-                                       .executor = caller.user,
-                                       .byStranger = caller.byStranger});
-                return reply.Send(Ok());
-            }
-            if (workflow.triggerApp == triggers::kDaemonNode)
-                base::ThrowInvalid(
-                    "this workflow keeps a script running for as long as it is switched on: there is nothing "
-                    "to start");
-            if (!workflow.enabled) throw base::Error(kNotEnabled, "workflow is disabled");
-            if (const auto& start = types_.Traits(workflow.triggerApp); !start.api || !start.callerWaits)
-                return reply.Send(Ok(Started{WithErrorMessage([&] {
-                    const runs::ParentRun source = SourceOf(request.headers);
-                    std::string data = start.api && caller.IsAgent() ? StartDataFromAgent(*run.data) : *run.data;
-                    if (caller.byStranger.value_or(false))
-                        data = chats_.WithRealSender(caller.project, source.uid, workflow.triggerApp, data);
-                    return runs_.CreateExecution({.kind = runs::StartKind::Trigger,
-                                                  .workflow = runs::StoredWorkflow(workflow),
-                                                  .data = std::move(data),
-                                                  .byStranger = caller.byStranger,
-                                                  .parent = source});
-                })}));
+    routes.Post("/workflow/run", Right::Write,
+                [this](const Caller& caller, const http::Request& request, const RunRequest& run, const Reply& reply) {
+                    const Workflow workflow = GetOwn(workflows_, caller, run.id);
+                    if (!run.data) {
+                        runs_.CreateExecution({.kind = runs::StartKind::ByHand,
+                                               .workflow = runs::StoredWorkflow(workflow),
+                                               .executor = caller.user,
+                                               .byStranger = caller.byStranger,
+                                               .begunBy = StarterOf(caller, request.headers)});
+                        return reply.Send(Ok());
+                    }
+                    if (workflow.triggerApp == triggers::kDaemonNode)
+                        base::ThrowInvalid(
+                            "this workflow keeps a script running for as long as it is switched on: there is nothing "
+                            "to start");
+                    if (!workflow.enabled) throw base::Error(kNotEnabled, "workflow is disabled");
+                    if (const auto& start = types_.Traits(workflow.triggerApp); !start.api || !start.callerWaits)
+                        return reply.Send(Ok(Started{WithErrorMessage([&] {
+                            const runs::ParentRun source = SourceOf(request.headers);
+                            std::string data =
+                                start.api && caller.IsAgent() ? StartDataFromAgent(*run.data) : *run.data;
+                            if (caller.byStranger.value_or(false))
+                                data = chats_.WithRealSender(caller.project, source.uid, workflow.triggerApp, data);
+                            return runs_.CreateExecution({.kind = runs::StartKind::Trigger,
+                                                          .workflow = runs::StoredWorkflow(workflow),
+                                                          .data = std::move(data),
+                                                          .byStranger = caller.byStranger,
+                                                          .begunBy = StarterOf(caller, request.headers),
+                                                          .parent = source});
+                        })}));
 
-            // An agent looks for the steps that have failed.
-            const auto answer = [reply, names_run = caller.IsAgent()](const http::Response& told,
-                                                                      const std::string& uid) {
-                json::Object result{{"sync", true}, {"body", told.body}};
-                if (names_run) result.emplace("uid", uid);
-                reply.Send(Ok(result));
-            };
-            try {
-                const std::string body = caller.IsAgent() ? BodyFromAgent(*run.data) : *run.data;
-                published_.Call(workflow, CallOf(workflow, request, body), caller.byStranger.value_or(false), answer);
-            } catch (const base::Error& error) {
-                answer({.body = ErrorBody(error.Code(), error.what())}, "");
-            }
-        });
+                    // An agent looks for the steps that have failed.
+                    const auto answer = [reply, names_run = caller.IsAgent()](const http::Response& told,
+                                                                              const std::string& uid) {
+                        json::Object result{{"sync", true}, {"body", told.body}};
+                        if (names_run) result.emplace("uid", uid);
+                        reply.Send(Ok(result));
+                    };
+                    try {
+                        const std::string body = caller.IsAgent() ? BodyFromAgent(*run.data) : *run.data;
+                        published_.Call(workflow, CallOf(workflow, request, body), caller, answer);
+                    } catch (const base::Error& error) {
+                        answer({.body = ErrorBody(error.Code(), error.what())}, "");
+                    }
+                });
 }
 
 }  // namespace api

@@ -2,10 +2,11 @@
 
 #include <fmt/format.h>
 
+#include "accounts/projects/projects.h"
+#include "api/accounts/asking_runs.h"
 #include "api/frame/masking.h"
 #include "api/frame/paging.h"
 #include "api/frame/routes.h"
-#include "workflows/workflows.h"
 #include "workspace/approvals/approvals.h"
 
 namespace api {
@@ -63,15 +64,17 @@ struct ApprovalOperationDesc {
     std::string yesLabel;
     std::string noLabel;
     std::int64_t expireAt;
-    std::string workflowUser;  // who asks
+    std::string workflowUser;  // whose workflow asks
     std::string workflowName;  // "" for the test of one that was never saved
     std::vector<GivenVote> votes;
+    std::string disabledOwner;  // as in the project's title
+    AskingRun run;
 
-    static constexpr std::string_view kJsonOptional[] = {"votes"};
+    static constexpr std::string_view kJsonOptional[] = {"votes", "disabledOwner", "run"};
 };
 BOOST_DESCRIBE_STRUCT(ApprovalOperationDesc, (),
                       (id, approvalId, name, users, content, attr, operation, comment, finalStatus, createAt, updateAt,
-                       status, yesLabel, noLabel, expireAt, workflowUser, workflowName, votes))
+                       status, yesLabel, noLabel, expireAt, workflowUser, workflowName, votes, disabledOwner, run))
 
 std::string FinalStatus(std::int64_t status) {
     if (status == kApproved) return "agree";
@@ -79,8 +82,8 @@ std::string FinalStatus(std::int64_t status) {
     return status == kTimedOut ? "timeout" : "doing";
 }
 
-ApprovalOperationDesc Describe(const ApprovalOperation& vote, const Approval& approval, std::string workflow,
-                               const std::vector<ApprovalOperation>& given) {
+ApprovalOperationDesc Describe(const ApprovalOperation& vote, const Approval& approval, AskingRun run,
+                               const std::vector<ApprovalOperation>& given, std::string disabled_owner) {
     using std::chrono::floor;
     using std::chrono::seconds;
     std::vector<GivenVote> votes;
@@ -102,8 +105,10 @@ ApprovalOperationDesc Describe(const ApprovalOperation& vote, const Approval& ap
             .noLabel = vote.noLabel,
             .expireAt = approval.expireAt,
             .workflowUser = approval.workflowUser,
-            .workflowName = std::move(workflow),
-            .votes = std::move(votes)};
+            .workflowName = run.workflowName,
+            .votes = std::move(votes),
+            .disabledOwner = std::move(disabled_owner),
+            .run = std::move(run)};
 }
 
 }  // namespace
@@ -120,8 +125,9 @@ void ApprovalApi::Register(Routes& routes) {
         std::vector<ApprovalOperationDesc> rows;
         for (const ApprovalOperation& vote : page.list) {
             const Approval approval = approvals_.GetApprovalOf(vote);
-            rows.push_back(Describe(vote, approval, workflows_.GetWorkflowNameById(approval.workflowId),
-                                    approvals_.GetGivenVotes(approval)));
+            rows.push_back(Describe(vote, approval, runs_.Find(caller, vote.project, vote.executionUid),
+                                    approvals_.GetGivenVotes(approval),
+                                    projects_.GetTitle(vote.project).disabledOwner));
         }
         return List(page.total, rows);
     });

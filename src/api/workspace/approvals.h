@@ -1,7 +1,7 @@
 #pragma once
 
-namespace workflows {
-class Workflows;
+namespace accounts {
+class Projects;
 }
 namespace workspace {
 class Approvals;
@@ -9,19 +9,21 @@ class Approvals;
 
 namespace api {
 
+class AskingRuns;
 class Routes;
 
 // What people are asked to approve, and their votes.
 class ApprovalApi {
 public:
-    ApprovalApi(workspace::Approvals& approvals, workflows::Workflows& workflows)
-        : approvals_(approvals), workflows_(workflows) {}
+    ApprovalApi(accounts::Projects& projects, workspace::Approvals& approvals, const AskingRuns& runs)
+        : projects_(projects), approvals_(approvals), runs_(runs) {}
 
     void Register(Routes& routes);
 
 private:
+    accounts::Projects& projects_;
     workspace::Approvals& approvals_;
-    workflows::Workflows& workflows_;
+    const AskingRuns& runs_;
 };
 
 }  // namespace api

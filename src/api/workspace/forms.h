@@ -18,6 +18,7 @@ struct FormWorkflowMap;
 
 namespace api {
 
+class AskingRuns;
 struct Caller;
 struct FormPlace;
 struct FormSubmission;
@@ -28,8 +29,8 @@ class Routes;
 class FormApi {
 public:
     FormApi(const config::CmdFlag& settings, accounts::Projects& projects, workspace::Forms& forms,
-            workspace::FormTasks& tasks, workflows::Workflows& workflows)
-        : settings_(settings), projects_(projects), forms_(forms), tasks_(tasks), workflows_(workflows) {}
+            workspace::FormTasks& tasks, workflows::Workflows& workflows, const AskingRuns& runs)
+        : settings_(settings), projects_(projects), forms_(forms), tasks_(tasks), workflows_(workflows), runs_(runs) {}
 
     void Register(Routes& routes);
 
@@ -47,6 +48,7 @@ private:
     workspace::Forms& forms_;
     workspace::FormTasks& tasks_;
     workflows::Workflows& workflows_;
+    const AskingRuns& runs_;
 };
 
 }  // namespace api

@@ -44,6 +44,7 @@ StartRequest RepetitionOf(const Snapshot& run) {
             .workflow = {.id = before.workflowId},
             .data = was_test ? SampleOf(run) : before.triggerData,
             .byStranger = before.byStranger,
+            .begunBy = before.begunBy,
             // A sample may show a variable's value, which not everybody may read who may read the data of callers.
             .parent = {.uid = was_test ? before.uid : before.pUid, .agentDepth = before.agentDepth},
             .firstRun = before.firstUid.empty() ? before.uid : before.firstUid,
@@ -76,6 +77,7 @@ Execution RecordOf(StartRequest&& request) {
             .pNodeName = std::move(request.parent.nodeName),
             .agentDepth = request.parent.agentDepth,
             .byStranger = request.byStranger.value_or(request.kind == StartKind::Outside),
+            .begunBy = std::move(request.begunBy),
             .ipCountry = std::move(request.callerCountry),
             .ipProvince = std::move(request.callerCity)};
 }

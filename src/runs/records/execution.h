@@ -31,6 +31,7 @@ struct Execution {
     std::string pNodeName;
     std::int64_t agentDepth = 0;  // how many agents have started each other's workflows in a row to get here
     bool byStranger = false;      // somebody has begun it, or the run from which it came, who is no member
+    std::string begunBy;          // who has begun it, or the run that has called it, by a form or by hand; "": nobody
     std::string workflowOutput;
     std::string ipCountry;
     std::string ipProvince;
@@ -45,15 +46,16 @@ struct Execution {
     static storage::Layout Table();
     // What stays as the first save has written it.
     static constexpr std::string_view kStaying[] = {
-        "workflowId", "uid",         "pUid",       "firstUid",       "name",         "mode",      "project", "user",
-        "executor",   "triggerData", "triggerApp", "startAppInstId", "endAppInstId", "engine",    "apps",    "pNodeId",
-        "pNodeName",  "agentDepth",  "byStranger", "ipCountry",      "ipProvince",   "searchText"};
+        "workflowId",   "uid",     "pUid",      "firstUid",    "name",       "mode",
+        "project",      "user",    "executor",  "triggerData", "triggerApp", "startAppInstId",
+        "endAppInstId", "engine",  "apps",      "pNodeId",     "pNodeName",  "agentDepth",
+        "byStranger",   "begunBy", "ipCountry", "ipProvince",  "searchText"};
 };
 BOOST_DESCRIBE_STRUCT(Execution, (),
                       (id, workflowId, uid, pUid, firstUid, name, mode, project, user, executor, status, executeIp,
                        triggerData, triggerApp, startAppInstId, endAppInstId, engine, apps, pNodeId, pNodeName,
-                       agentDepth, byStranger, workflowOutput, ipCountry, ipProvince, startAt, endAt, searchText, error,
-                       createAt, updateAt))
+                       agentDepth, byStranger, begunBy, workflowOutput, ipCountry, ipProvince, startAt, endAt,
+                       searchText, error, createAt, updateAt))
 
 // A run as lists show it. These are columns of its row, and the editor gets each of them as a member of `ExecutionRow`
 // (web/src/api/runs/executions.ts).
@@ -78,6 +80,18 @@ struct ListedExecution {
     bool operator==(const ListedExecution&) const = default;
 };
 BOOST_DESCRIBE_STRUCT(ListedExecution, (), (workflowId, uid, name, status, startAt, endAt, executor, engine, mode))
+
+// How a run has begun, for those whom it asks something.
+struct Beginning {
+    std::int64_t workflowId = 0;
+    std::string pUid;
+    std::string triggerApp;
+    std::string begunBy;
+    base::Time createAt;
+
+    static storage::Layout Table() { return {.table = "execution"}; }
+};
+BOOST_DESCRIBE_STRUCT(Beginning, (), (workflowId, pUid, triggerApp, begunBy, createAt))
 
 inline constexpr std::string_view kFast = "fast";
 inline constexpr std::string_view kStandard = "standard";

@@ -185,6 +185,16 @@ std::optional<Task> FormTasks::GetTask(const TaskOwner& owner, const std::string
     return std::nullopt;
 }
 
+std::string FormTasks::FindSender(const std::string& project, const std::string& execution_uid) {
+    return databases_.OfProject(project).Read([&](Connection& connection) {
+        const auto sender = connection.Value<std::string>(
+            "select o.user from form_inst_operation o join form_inst f on f.id=o.form_inst_id "
+            "where f.execution_uid=? and f.submit_data<>''",
+            execution_uid);
+        return sender.value_or("");
+    });
+}
+
 bool FormTasks::Close(const Task& task, std::int64_t status, const std::string& answers) {
     const FormInst& form = task.form;
     const auto close = [&](Connection& connection) {

@@ -76,6 +76,8 @@ public:
     // With an `id` of 0, the one that is still open, else the newest.
     std::optional<Task> GetTask(const TaskOwner& owner, const std::string& execution_uid, const std::string& node_id,
                                 std::int64_t id = 0);
+    // Who has sent the form that has started the run: runs of earlier versions don't say so.
+    std::string FindSender(const std::string& project, const std::string& execution_uid);
     // False when it isn't open any more.
     bool Submit(const Task& task, const std::string& answers) {
         return Close(task, FormInstOperation::kSubmitted, answers);
