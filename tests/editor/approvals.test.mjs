@@ -129,6 +129,40 @@ test("several questions get one answer, also when somebody else was faster with 
   await expectVisible(record.getByText("quenrift: Leave it"));
 });
 
+test("the bell and the list tell the same, and a comment outlives a reload and a late answer", async () => {
+  await phone.clock.install();
+  await phone.goto("/#/approval_list");
+  await phone.reload();
+  await expectVisible(phone.getByText(/Nothing waits for your decision/));
+  const bell = (name) => phone.getByRole("button", { name, exact: true }).waitFor({ timeout: 10_000 });
+  await bell("Notices");
+  await ask("Fence", { members: ["bob", "quenrift"] });
+  const asked = async () => (await admin.post("/v1/approval/list", { status: "todo", keyword: "Fence" })).list;
+  await until(async () => (await asked())?.length, "nobody is asked");
+  await phone.clock.fastForward(31_000);
+  await bell("Notices, 1 unread");
+  const open = phone.getByRole("button", { name: /^Fence/ });
+  const dialog = phone.getByRole("dialog", { name: "Fence" });
+  await open.click();
+  await dialog.getByLabel("Comment").fill("Too high");
+  await phone.clock.fastForward(1000);
+  phone.once("dialog", (leave) => leave.accept());
+  await phone.reload();
+  await open.click();
+  await expectVisible(dialog.getByText("Here are your changes from last time."));
+
+  const [{ id }] = await asked();
+  await admin.post("/v1/approval/submit", { ids: [id], status: -1 });
+  await dialog.getByRole("button", { name: "Approve" }).click();
+  await expectVisible(dialog.getByText(/Your answer came too late/));
+  await expectVisible(dialog.getByText("Rejected", { exact: true }));
+  assert.equal(await dialog.getByLabel("What you had written").inputValue(), "Too high");
+  await bell("Notices");
+  await dialog.getByRole("button", { name: "Close", exact: true }).last().click();
+  await phone.getByRole("button", { name: "Leave", exact: true }).click();
+  await expectVisible(phone.getByText(/Nothing waits for your decision/));
+});
+
 test("only questions with the same answers are decided together, and a run tells who can't answer", async () => {
   const no = "Replace it, and tell the customer when the new one comes";
   const { uid } = await ask("Vase", { yes: "Refund", no });

@@ -1,5 +1,6 @@
-import { onScopeDispose, ref } from "vue";
+import { onScopeDispose, ref, watch } from "vue";
 import { countUnread } from "../api/accounts/messages";
+import { tasksChanged } from "../people/approvalStates";
 
 const interval = 30_000;
 
@@ -14,7 +15,13 @@ export function useUnread() {
     unread.value = await countUnread().catch(() => unread.value);
   }
 
-  const look = () => !document.hidden && Date.now() - askedAt >= interval && refresh();
+  async function look() {
+    if (document.hidden || Date.now() - askedAt < interval) return;
+    const before = unread.value;
+    await refresh();
+    if (unread.value !== before) tasksChanged.value++;
+  }
+  watch(tasksChanged, refresh);
   // Shorter than the interval, so that a page that comes back into view is up to date soon.
   const timer = setInterval(look, interval / 10);
   document.addEventListener("visibilitychange", look);

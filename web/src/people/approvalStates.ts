@@ -4,9 +4,9 @@ import { t } from "../state/language";
 
 const timedOut = -99;
 
-// How many answers this person has sent since the page was loaded. They may do so in a notice, above a page that shows what
-// is open: it asks again whenever this changes.
-export const answersSent = ref(0);
+// How often this window has noticed that this person's open tasks are others than before: an answer was sent, perhaps in a
+// notice above a page that shows what is open, or the bell counts more. Whatever shows them asks again then.
+export const tasksChanged = ref(0);
 
 // The words that the workflow's author has chosen for an answer, or the usual ones.
 export const wordOf = ({ yesLabel, noLabel }: ApprovalTask, vote: Vote): string =>

@@ -1,5 +1,6 @@
 import { call, read } from "../call";
 import type { Page } from "../page";
+import type { Asking } from "./asking";
 import type { ProjectTitle } from "./projects";
 
 // A notice for the signed-in person, whatever project it comes from.
@@ -14,6 +15,8 @@ export interface Notice {
   // Whose workflow asks for that, and its project. Notices of earlier versions don't say so.
   sender?: string;
   asking?: ProjectTitle;
+  workflowName?: string;
+  run?: Asking["run"];
 }
 
 export const isUnread = ({ status }: Notice): boolean => status === -1;

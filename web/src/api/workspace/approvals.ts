@@ -1,5 +1,6 @@
 import { ApiError, call, read } from "../call";
 import type { Page, Query } from "../page";
+import type { Asking } from "../accounts/asking";
 
 export const approved = 1;
 export const rejected = -1;
@@ -14,7 +15,7 @@ export interface GivenVote {
 }
 
 // One vote of the signed-in person, and what it is about.
-export interface ApprovalTask {
+export interface ApprovalTask extends Asking {
   id: number;
   name: string;
   content: string;
@@ -25,8 +26,6 @@ export interface ApprovalTask {
   yesLabel: string;
   noLabel: string;
   expireAt: number; // in seconds; 0: it waits for as long as it takes
-  workflowUser: string; // who asks
-  workflowName: string; // "" for a test of a workflow that was never saved
   createAt: string;
   votes?: GivenVote[]; // in their order
 }

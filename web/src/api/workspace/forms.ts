@@ -2,6 +2,7 @@ import type { ProjectTitle } from "../accounts/projects";
 import { call, read } from "../call";
 import type { Page, Query } from "../page";
 import type { Versioned } from "../versions";
+import type { Asking } from "../accounts/asking";
 
 // A form that people have designed. Its document travels as text: workflow/forms/formData.ts.
 export interface Form extends Versioned {
@@ -16,13 +17,6 @@ export interface FormRow {
   uid: string;
   name: string;
   updateAt: string;
-}
-
-// Whose workflow asks, and in which project.
-export interface Asking {
-  workflowUser: string;
-  workflowName: string; // "" for a test of a workflow that was never saved
-  project: ProjectTitle;
 }
 
 // What a workflow waits for from one of its people.
