@@ -40,7 +40,8 @@ char SeparatorOf(std::string_view content) {
 
 class CsvReader {
 public:
-    explicit CsvReader(std::string_view content) : rest_(content), sheet_(content.size()) {
+    CsvReader(std::string_view content, bool is_strict)
+        : is_strict_(is_strict), rest_(content), sheet_(content.size()) {
         // Spreadsheet programs let a line of its own name the separator.
         constexpr std::string_view kNamed = "sep=";
         const bool names_it = base::SameIgnoringCase(content.substr(0, kNamed.size()), kNamed) &&
@@ -54,7 +55,7 @@ public:
 
     Sheet Read() {
         while (!rest_.empty()) ReadRow();
-        const std::size_t heading = HeadingRow(sheet_);
+        const std::size_t heading = is_strict_ ? HeadingRow(sheet_) : sheet_.Rows();
         for (std::size_t row = heading; row < sheet_.Rows(); ++row) CheckLength(row, sheet_.Cells(heading));
         return std::move(sheet_);
     }
@@ -84,13 +85,14 @@ private:
     void ReadPlain() {
         std::size_t end = 0;
         while (end < rest_.size() && !EndsPlain(rest_[end])) ++end;
-        if (rest_.substr(end).starts_with('"')) Refuse(line_, "a quote stands within a cell that has none around it");
+        if (is_strict_ && rest_.substr(end).starts_with('"'))
+            Refuse(line_, "a quote stands within a cell that has none around it");
         sheet_.AddCell(rest_.substr(0, end));
         rest_.remove_prefix(end);
     }
 
     bool EndsPlain(char character) const {
-        return character == separator_ || character == '\n' || character == '\r' || character == '"';
+        return character == separator_ || character == '\n' || character == '\r' || (character == '"' && is_strict_);
     }
 
     void ReadQuoted() {
@@ -128,6 +130,7 @@ private:
                             std::move(reason).With("line", std::to_string(line)));
     }
 
+    const bool is_strict_;
     char separator_ = ',';
     std::string_view rest_;
     std::size_t line_ = 1;
@@ -136,11 +139,11 @@ private:
 
 }  // namespace
 
-Sheet ReadCsv(std::string_view content) {
+Sheet ReadCsv(std::string_view content, Content wanted) {
     const std::string text = base::DecodeText(content);
     if (text.find('\0') != text.npos)
         base::ThrowInternal("the CSV file can't be read: it holds no text", base::OnPages("data_import.encoding"));
-    return CsvReader(text).Read();
+    return CsvReader(text, wanted == Content::Stored).Read();
 }
 
 }  // namespace workspace

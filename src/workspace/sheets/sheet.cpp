@@ -28,11 +28,11 @@ std::vector<std::size_t> FilledCells(const Sheet& sheet, std::size_t row) {
 
 constexpr std::size_t kRowsToCompare = 20;
 
-// Whether a text, or a year, stands above nothing but numbers and dates.
-bool StandsAboveValues(const Sheet& sheet, std::size_t row, std::size_t column) {
+// Whether a text, or a year, stands above nothing but numbers and dates until the row `end`.
+bool StandsAboveValues(const Sheet& sheet, std::size_t row, std::size_t column, std::size_t end) {
     const bool is_year = KindOf(sheet.Cell(row, column)) == Kind::Year;
     bool has_values = false;
-    for (std::size_t below = row + 1; below < std::min(row + 1 + kRowsToCompare, sheet.Rows()); ++below) {
+    for (std::size_t below = row + 1; below < std::min(row + 1 + kRowsToCompare, end); ++below) {
         const Kind kind = KindOf(sheet.Cell(below, column));
         if (kind == Kind::Text || (is_year && kind == Kind::Year)) return false;
         has_values |= kind != Kind::Blank;
@@ -56,7 +56,7 @@ bool BeginsTable(const Sheet& sheet, std::size_t row, const std::vector<std::siz
     for (const std::size_t column : cells) {
         const Kind kind = KindOf(sheet.Cell(row, column));
         if (kind == Kind::Value) return false;
-        if (!StandsAboveValues(sheet, row, column)) continue;
+        if (!StandsAboveValues(sheet, row, column, sheet.Rows())) continue;
         has_text_above_values |= kind == Kind::Text;
         years += kind == Kind::Year;
     }
@@ -87,6 +87,22 @@ std::size_t HeadingRow(const Sheet& sheet) {
         if (cells.size() > 1) return cells[0] == title[0] && BeginsTable(sheet, row, cells) ? row : first;
     }
     return first;
+}
+
+std::optional<std::size_t> NextHeadingRow(const Sheet& sheet, std::size_t row) {
+    if (row == 0 || !FollowsGap(sheet, row)) return {};
+    const std::size_t names = FilledCells(sheet, row).size() == 1 ? row + 1 : row;
+    if (names >= sheet.Rows()) return {};
+    std::size_t end = names + 1;
+    while (end < std::min(names + 1 + kRowsToCompare, sheet.Rows()) && !FollowsGap(sheet, end)) ++end;
+    const std::vector<std::size_t> cells = FilledCells(sheet, names);
+    if (cells.size() < 2) return {};
+    // An article whose price is "on request" may be the first of its group.
+    if (sheet.Cell(names, cells[0]).find_first_of("0123456789") != std::string_view::npos) return {};
+    const auto is_value = [&](std::size_t column) { return KindOf(sheet.Cell(names, column)) == Kind::Value; };
+    const auto is_name = [&](std::size_t column) { return StandsAboveValues(sheet, names, column, end); };
+    if (std::ranges::any_of(cells, is_value) || std::ranges::none_of(cells, is_name)) return {};
+    return names;
 }
 
 Sheet ReadSheet(std::string_view filename, std::string_view content) {

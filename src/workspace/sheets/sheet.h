@@ -1,7 +1,9 @@
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -38,6 +40,12 @@ public:
         values_.push_back(is_value);
     }
     void ExtendCell(std::string_view text) { cells_.Extend(text); }  // the latest
+    // In place of its result, which the file lacks.
+    void AddFormula(std::string_view text) {
+        AddCell(text);
+        formulaEnds.resize(std::max(formulaEnds.size(), OpenCells()));
+        formulaEnds[OpenCells() - 1] = Rows() + 1;
+    }
     // `line` is where people find the row in the file.
     void EndRow(std::size_t line) {
         row_ends_.push_back(static_cast<std::uint32_t>(cells_.Size()));
@@ -48,6 +56,8 @@ public:
 
     // The names of the workbook's other sheets that hold something.
     std::vector<std::string> others;
+    // For each column, the end of the rows that have such a formula there.
+    std::vector<std::size_t> formulaEnds;
     // Between the cells of a CSV file.
     char separator = '\0';
 
@@ -65,10 +75,17 @@ Sheet ReadSheet(std::string_view filename, std::string_view content);
 
 // Which row names the columns: the first, unless it is the title of a table that begins below it. 0 for an empty sheet.
 std::size_t HeadingRow(const Sheet& sheet);
+// Which row names the columns of another table that begins with this row, below an empty line. It may have a title.
+std::optional<std::size_t> NextHeadingRow(const Sheet& sheet, std::size_t row);
+
+// All that a workbook stores, or what people see in it: no hidden sheets and columns, nothing that is struck out, and
+// 0.125 as "12.5%" where it looks so. Hidden rows are there, since a filter hides them only for a moment.
+enum class Content { Stored, Shown };
 
 // Commas, semicolons or tabs separate the cells, quotes surround those that hold such a sign, quotes or line breaks.
-// Each row has as many cells as the one that names the columns.
-Sheet ReadCsv(std::string_view content);
+// Each row has as many cells as the one that names the columns. Whoever only shows the file gets rows of any length,
+// and cells such as: 5" lamp.
+Sheet ReadCsv(std::string_view content, Content wanted = Content::Stored);
 // The first sheet of a workbook, and the names of others. Dates, which are numbers there, become text:
 // "2026-03-02 09:05:00".
 Sheet ReadXlsx(std::string_view content, std::size_t max_unpacked = std::size_t(512) << 20);
@@ -76,9 +93,6 @@ struct NamedSheet {
     std::string name;
     Sheet sheet;
 };
-// All that a workbook stores, or what people see in it: no hidden sheets and columns, nothing that is struck out, and
-// 0.125 as "12.5%" where it looks so. Hidden rows are there, since a filter hides them only for a moment.
-enum class Content { Stored, Shown };
 std::vector<NamedSheet> ReadAllSheets(std::string_view content, std::size_t max_unpacked,
                                       Content wanted = Content::Stored);
 

@@ -57,6 +57,8 @@ TEST(Csv, IsReadAsSpreadsheetsWriteIt) {
     for (const auto& [content, wanted] : cases) EXPECT_EQ(Read("a.CSV", content), wanted) << content;
     EXPECT_EQ(Read("a.csv", std::string(2000, ',')), "the file has more than 2000 columns");
     EXPECT_EQ(Read("a.xls", ""), "unsupported file format");
+    // Whoever only shows it makes nothing of a row that is too short, or of inches.
+    EXPECT_EQ(TextOf(ReadCsv("a,b,c\n5\" lamp,2,3\ntotal,7\n", Content::Shown)), "a|b|c/5\" lamp|2|3/total|7");
 }
 
 TEST(Sheet, ATitleNamesNoColumns) {
@@ -79,6 +81,22 @@ TEST(Sheet, ATitleNamesNoColumns) {
         {"Members,\n\nname,city\nAda,London\n", 1},
     };
     for (const auto& [content, wanted] : cases) EXPECT_EQ(HeadingRow(ReadCsv(content)), wanted) << content;
+}
+
+TEST(Sheet, AnotherTableBelowHasNamesOfItsOwn) {
+    const auto names = [](const std::string& below) {
+        const Sheet sheet = ReadCsv("article,price,stock\nBK-1,5,7\n\n" + below, Content::Shown);
+        std::string found;
+        for (std::size_t row = 1; row < sheet.Rows(); ++row)
+            if (const auto heading = NextHeadingRow(sheet, row)) found += sheet.Cell(*heading, 1);
+        return found;
+    };
+    EXPECT_EQ(names("article,weight,fits\nS-1,20,BK-1\nS-2,30,BK-1\n\npart,colour\n"), "weight");
+    EXPECT_EQ(names("Spare parts\narticle,weight\nS-1,20\n\nServices,\nname,hours\nrepair,2\n"), "weighthours");
+    // Groups of the same table.
+    for (const char* below : {"BK-2,6,8\nBK-3,7,9\n", "BK-2,on request,\nBK-3,7,\n", "Lamps\nBK-2,6,8\n", "Lamps\n",
+                              "Ada,Berlin,sales\nBob,London,sales\n"})
+        EXPECT_EQ(names(below), "") << below;
 }
 
 TEST(Sheet, ArrivesAsItWasPacked) {
@@ -142,6 +160,13 @@ TEST(Xlsx, ReadsTheFirstSheet) {
         R"(<row/><row><c><v>0.30000000000000004</v></c><c t="b"><v>1</v></c><c/></row>)"
         R"(<row><c><v>1234567890123456789</v></c></row>)";
     EXPECT_EQ(Read("a.xlsx", Workbook(rows)), "b\r _x000D_c_x00||x//0.3|true|/1234567890123456789");
+}
+
+TEST(Xlsx, GivesFormulasThatHaveNoResult) {
+    const std::string content = Workbook(
+        R"(<row><c><f>A2*2</f><v>4</v></c><c><f>A2&amp;"x"</f><v/></c><c t="str"><f>A2</f></c><c t="str"><f>A2</f><v/></c>)"
+        R"(<c> <v> </v> </c></row>)");
+    EXPECT_EQ(TextOf(ReadAllSheets(content, 1 << 20).at(0).sheet), "4|=A2&\"x\"|=A2|| ");
 }
 
 TEST(Xlsx, NamesOtherSheetsThatHoldSomething) {
