@@ -81,7 +81,8 @@ storage::Layout WaitForReplyAppInst::Table() {
                         {"node_id", 100},
                         {"cred_hash", 255},
                         {"receiver", 128},
-                        {"token", 64}},
+                        {"token", 64},
+                        {"own_run", 32}},
             .indexed = {"execution_uid"},
             // Earlier versions allowed one row, by an index of this name.
             .indexes = {{"wait_for_reply_uniq", {"cred_hash", "receiver"}}}};

@@ -16,7 +16,12 @@ const token = "4711:first-bot";
 const picture = Buffer.from("not really a picture");
 // The beginning of one that is 9000 pixels wide and 2000 high.
 const wide = Buffer.from("89504e470d0a1a0a0000000d4948445200002328000007d0", "hex");
+const placed = [];
 const pages = createServer((request, response) => {
+  if (request.url.startsWith("/placed/")) {
+    placed.push(decodeURI(request.url.slice(8)));
+    return response.end("Thank you");
+  }
   if (request.url.startsWith("/a%20picture.png")) response.end(picture);
   else if (request.url === "/wide.png") response.end(wide);
   else if (request.url === "/large.png") response.end(Buffer.alloc((10 << 20) + 1));
@@ -201,6 +206,173 @@ test("a second question waits until the first one has its answer", async () => {
   await until(async () => (await runs()).every(({ status }) => status === "done"), "an answer gets lost");
 });
 
+// A bot with commands: "/order" asks what, "/feast" asks what and for how many, "/table" asks how many will come. What is
+// ordered arrives at `placed`.
+async function openRestaurant() {
+  const bot = `${Math.random()}:restaurant`;
+  telegram.addBot(bot);
+  const parameters = { access_token: bot, receive_message: "pull", enable_builtin_cmd: true };
+  const cred = await owner.post("/v1/credential/create", { name: "Restaurant", template: "telegram", parameters });
+  const ids = {};
+  const serve = async (command, ...apps) => {
+    const start = { cred, text_input_scope: "command", command, keyword_match: "exact" };
+    const first = node("start", "telegram-bot-trigger", start, apps[0].instId);
+    const document = { name: command, desc: "", engine: "standard", enabled: true, apps: [first, ...apps] };
+    ids[command] = (await owner.post("/v1/workflow/create", document)).id;
+    assert.ok(ids[command]);
+  };
+  const question = (id, text, next, more) =>
+    node(id, "send-telegram-bot-msg", { ...message, text, wait_for_reply: true, ...more }, next);
+  const place = (what) => node("place", "api-request", { method: "GET", url: `${web}/placed/${what}` });
+  await serve("/order", question("ask", "What?", "place"), place("{{ask.output.0.reply}}"));
+  await serve(
+    "/feast",
+    question("ask", "What for all?", "count"),
+    question("count", "How many?", "place"),
+    place("{{count.output.0.reply}}_{{ask.output.0.reply}}"),
+  );
+  await serve("/table", question("ask", "Who comes?", "place"), place("table_{{ask.output.0.reply}}"));
+  await serve("/hours", node("say", "send-telegram-bot-msg", { ...message, text: "Nine to five" }));
+  const answer = node("answer", "workflow-output", { workflow_output: "{{ask.output.0.reply}}" });
+  await serve("/inner", question("ask", "What for dinner?", "answer"), answer);
+  const inner = { child_workflow_id: ids["/inner"], operation: "sync", data: "{{start.output.0.origin}}" };
+  await serve("/dinner", node("ask", "workflow-execute", inner, "place"), place("{{ask.output.0.childOutput}}"));
+  const colleague = { cred, chatid_type: "ChatId", chat_id: "7" };
+  const tell = node("tell", "send-telegram-bot-msg", { ...message, text: "In {{ask.output.0.reply}}" });
+  await serve("/when", question("ask", "A customer asks when", "tell", colleague), tell);
+  return { bot, ids };
+}
+
+test("whoever turns away from a question gets the next one at once, and orders once what he has ordered once", async () => {
+  const { bot, ids } = await openRestaurant();
+  const { sent } = telegram.bots[bot];
+  const hear = async (chat) => {
+    let at;
+    await until(() => (at = sent.findIndex(({ chat_id }) => Number(chat_id) === chat)) >= 0, `silence in ${chat}`);
+    return sent.splice(at, 1)[0].text;
+  };
+  const openRuns = async () => {
+    const lists = Object.values(ids).map((workflowId) =>
+      owner.post("/v1/execution/list", { workflowId, limit: 50, offset: 0 }),
+    );
+    return (await Promise.all(lists)).flatMap(({ list }) => list ?? []).filter(({ status }) => status === "doing");
+  };
+  const group = -1001234567890;
+  const restart = async () => {
+    const [{ uid }] = await openRuns();
+    await until(async () => {
+      const { apps } = await owner.post("/v1/execution/get", { uid });
+      return apps.find(({ instId }) => instId === "ask").runtime.output?.[0]?.result === "ok";
+    }, "the question isn't stored as asked");
+    await server.kill();
+    await server.start();
+  };
+  const help = /\/order/;
+  // Who writes what where, and what the bot says there then.
+  const talks = {
+    "the same command": [
+      ["/order", "What?"],
+      ["/order", "What?"],
+      ["/order", "What?"],
+      ["soup"],
+      ["thanks", help],
+      "soup",
+    ],
+    "another command": [["/order", "What?"], ["/table", "Who comes?"], ["4"], "table_4"],
+    "between two questions": [
+      ["/feast", "What for all?"],
+      ["soup", "How many?"],
+      ["/table", "Who comes?"],
+      ["4"],
+      "table_4",
+    ],
+    "the same between two questions": [
+      ["/feast", "What for all?"],
+      ["soup", "How many?"],
+      ["/feast", "What for all?"],
+      ["fish", "How many?"],
+      ["2"],
+      "2_fish",
+    ],
+    "a question of a called workflow": [
+      ["/dinner", "What for dinner?"],
+      ["/dinner", "What for dinner?"],
+      ["/table", "Who comes?"],
+      ["4"],
+      "table_4",
+      ["/dinner", "What for dinner?"],
+      ["fish"],
+      "fish",
+    ],
+    "a command that asks nothing": [["/order", "What?"], ["/hours", "Nine to five"], ["soup"], "soup"],
+    "a kill in between": [["/order", "What?"], restart, ["/table", "Who comes?"], ["4"], "table_4"],
+    "two people in a group": [
+      ["/order", "What?", { chat: { id: group, type: "supergroup" }, from: { id: 1 } }],
+      ["/table", "Who comes?", { chat: { id: group, type: "supergroup" }, from: { id: 2 } }],
+      ["soup", undefined, { chat: { id: group, type: "supergroup" }, from: { id: 1 } }],
+      "soup",
+      ["4", undefined, { chat: { id: group, type: "supergroup" }, from: { id: 2 } }],
+      "table_4",
+    ],
+    "a colleague whom a customer's run asks": [
+      ["/when", undefined, { from: { id: 8 } }],
+      ["", "A customer asks when", { from: { id: 7 } }],
+      ["/order", "What?", { from: { id: 7 } }],
+      ["pizza", undefined, { from: { id: 7 } }],
+      "pizza",
+      ["an hour", undefined, { from: { id: 7 } }],
+      ["", "In an hour", { from: { id: 8 } }],
+    ],
+  };
+  let person = 100;
+  for (const [talk, steps] of Object.entries(talks)) {
+    ++person;
+    for (const step of steps) {
+      if (typeof step === "function") {
+        await step();
+      } else if (typeof step === "string") {
+        await until(() => placed.length, `${talk}: nothing is ordered`);
+        assert.deepEqual(placed.splice(0), [step], talk);
+      } else {
+        const [text, expected, more = { from: { id: person } }] = step;
+        if (text) await telegram.write(bot, { text, ...more });
+        if (!expected) continue;
+        const said = await hear(more.chat?.id ?? more.from.id);
+        assert.ok(expected === said || expected.test?.(said), `${talk}: ${said}`);
+      }
+    }
+    await until(async () => !(await openRuns()).length, `${talk}: a run stays open`);
+    assert.deepEqual([placed, sent], [[], []], talk);
+  }
+
+  // Nobody has read a question between two commands that come at once.
+  telegram.files.p = picture;
+  const album = { photo: [{ file_id: "p" }], media_group_id: "1", caption: "/order" };
+  for (const commands of [
+    [{ text: "/order bread" }, { text: "/order milk" }],
+    [album, album],
+  ]) {
+    for (const command of commands) await telegram.write(bot, command);
+    for (const reply of ["one", "two"]) {
+      assert.equal(await hear(42), "What?");
+      await pause(200);
+      assert.deepEqual(sent, [], "two questions at once");
+      await telegram.write(bot, reply);
+    }
+    await until(() => placed.length === 2, "an order is lost");
+    placed.length = 0;
+  }
+  for (let at = 0; at < 3; ++at) await telegram.write(bot, "/order");
+  await until(async () => sent.length && (await openRuns()).length === 1, "the same command doesn't replace itself");
+  await telegram.write(bot, "soup");
+  await until(async () => !(await openRuns()).length, "a run stays open");
+  assert.deepEqual(placed.splice(0), ["soup"]);
+
+  const { list } = await owner.post("/v1/execution/list", { workflowId: ids["/order"], limit: 50, offset: 0 });
+  const { uid } = list.find(({ status }) => status === "stop");
+  assert.ok((await owner.post("/v1/execution/get", { uid })).turnedAway, "its page doesn't say why it was stopped");
+});
+
 test("only the standard engine waits for replies", async () => {
   const save = async (wait_for_reply) => {
     const say = node("say", "send-telegram-bot-msg", { ...message, cred, text: "Hello", wait_for_reply });
@@ -274,6 +446,16 @@ test("a button leads to the node that waits for it, pressed early or late", asyn
     assert.equal(pressed.callback_query.from.id, 42);
     await until(() => telegram.bots[token].queries.size === 0, "a press stays unanswered");
   }
+});
+
+test("a button that leads on ends the wait for a written reply", async () => {
+  const button_list = [{ name: "Cancel", key: "c", type: "appinst", value: "press" }];
+  const [question] = ask("How many?", { button_list });
+  const press = node("press", "receive-inline-keyboard-event");
+  const uid = await run("/cancelled", [{ ...question, connections: ["press"] }, press]);
+  await telegram.press(token, await telegram.answer(token), "Cancel");
+  assert.deepEqual((await ending(uid, "press")).button, { name: "Cancel", key: "c" });
+  assert.equal((await ending(uid)).reply, "Cancel");
 });
 
 test("texts and files arrive, or the node says why not", async () => {

@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <filesystem>
 
+#include "chat/messages/awaited_replies.h"
 #include "runs/live/document.h"
 #include "runs/runs.h"
 
@@ -79,6 +80,7 @@ json::Object Describe(const runs::Snapshot& run) {
     answer["startAt"] = json::ToValue(listed.startAt);
     answer["endAt"] = json::ToValue(listed.endAt);
     answer["failure"] = run.execution.error;
+    if (run.execution.error == chat::AwaitedReplies::kTurnedAway) answer["turnedAway"] = true;
     return answer;
 }
 

@@ -1,11 +1,19 @@
 #include "chat/messages/awaited_replies.h"
 
 #include <algorithm>
+#include <utility>
+
+#include "base/uid.h"
+#include "chat/commands/words.h"
 
 namespace chat {
 namespace {
 
-constexpr const char* kSame = "where cred_hash=? and receiver=? order by id";
+using namespace std::chrono_literals;
+
+constexpr const char* kSame = "where cred_hash=? and receiver=? order by own_run='', id";
+// Sooner nobody has read a question: who gives one command twice with different things means both.
+constexpr auto kReading = 300ms;
 
 runs::InstanceKey KeyOf(const WaitForReplyAppInst& row) {
     return {row.project, row.executionUid, row.nodeId, row.index, row.loopIndex};
@@ -27,6 +35,22 @@ bool RemoveRow(storage::Connection& connection, const WaitForReplyAppInst& row) 
     return true;
 }
 
+std::string_view WordOf(const WaitForReplyAppInst& row) {
+    const std::vector<std::string_view> words = WordsOf(row.command);
+    return words.empty() ? "" : CommandWord(words.front());
+}
+
+// Whether the person who was asked by one node has given the command that has led to the other one instead of an
+// answer. What isn't written as a command would have been one.
+bool HasTurnedAway(const WaitForReplyAppInst& asked, const WaitForReplyAppInst& next) {
+    const base::Time begun = base::SnowflakeUidToTime(next.ownRun);
+    if (asked.ownRun.empty() || next.command.empty() || base::SnowflakeUidToTime(asked.ownRun) > begun) return false;
+    if (asked.ownRun == next.ownRun) return false;
+    if (asked.command == next.command) return true;
+    const auto reading = WordOf(asked) == WordOf(next) ? kReading : 0ms;
+    return !asked.isQueued && IsWrittenAsCommand(WordOf(next)) && asked.updateAt + reading < begun;
+}
+
 // The node has stopped waiting in the meantime.
 class TooLate : public base::Error {
 public:
@@ -42,7 +66,8 @@ std::vector<WaitForReplyAppInst> AwaitedReplies::Waiting(const std::string& bot_
             return connection.Select<WaitForReplyAppInst>(kSame, bot_id, receiver);
         }),
                           std::back_inserter(rows));
-    std::ranges::stable_sort(rows, {}, &WaitForReplyAppInst::createAt);
+    std::ranges::stable_sort(
+        rows, {}, [](const WaitForReplyAppInst& row) { return std::pair(row.ownRun.empty(), row.createAt); });
     return rows;
 }
 
@@ -56,20 +81,47 @@ void AwaitedReplies::Remove(const WaitForReplyAppInst& row) {
 }
 
 AwaitedReplies::Turn AwaitedReplies::TurnOf(const WaitForReplyAppInst& row) {
-    Turn turn = Turn::Now;
-    for (const WaitForReplyAppInst& each : Waiting(row.credHash, row.receiver)) {
-        if (HasSameNode(each, row)) {
-            const bool is_queued = turn == Turn::Later;
-            if (each.isQueued != is_queued)
-                databases_.OfProject(row.project).Write([&](storage::Connection& connection) {
-                    connection.Update<WaitForReplyAppInst>("is_queued=? where id=?", is_queued, each.id);
-                });
-            return turn;
+    const std::vector<WaitForReplyAppInst> rows = Waiting(row.credHash, row.receiver);
+    const auto own = std::ranges::find_if(rows, [&](const auto& each) { return HasSameNode(each, row); });
+    if (own == rows.end()) return Turn::NotStored;
+    bool is_next = !own->isQueued;
+    bool has_earlier = false;
+    bool has_open = false;
+    for (auto each = rows.begin(); each != rows.end(); ++each) {
+        // What others ask him keeps no question of his own waiting. One behind this one may have been asked before it.
+        if (each == own || (each->ownRun.empty() && !own->ownRun.empty())) continue;
+        if (each > own && (each->isQueued || !own->isQueued)) continue;
+        if (HasEnded(*each)) {
+            Remove(*each);
+        } else if (HasTurnedAway(*each, *own)) {
+            Dismiss(*each);
+            is_next = true;
+        } else {
+            (each->isQueued ? has_earlier : has_open) = true;
         }
-        if (HasEnded(each)) Remove(each);
-        else turn = Turn::Later;
     }
-    return Turn::NotStored;
+    const bool is_queued = has_open || (has_earlier && !is_next);
+    if (own->isQueued != is_queued)
+        databases_.OfProject(row.project).Write([&](storage::Connection& connection) {
+            connection.Update<WaitForReplyAppInst>("is_queued=? where id=?", is_queued, own->id);
+        });
+    return is_queued ? Turn::Later : Turn::Now;
+}
+
+// He may have answered in the meantime.
+void AwaitedReplies::Dismiss(const WaitForReplyAppInst& row) {
+    databases_.OfProject(row.project).Write([&](storage::Connection& connection) {
+        if (connection.Delete<WaitForReplyAppInst>("where id=?", row.id) > 0) Withdraw(connection, row);
+    });
+}
+
+// This transaction may have locked another run, so the signal is carried there later.
+void AwaitedReplies::Withdraw(storage::Connection& connection, const WaitForReplyAppInst& row) {
+    runs::RunSignal stop{.project = row.project,
+                         .uid = row.ownRun,
+                         .kind = std::string(runs::RunSignal::kStop),
+                         .data = std::string(kTurnedAway)};
+    connection.Insert(stop);
 }
 
 void AwaitedReplies::AddWaitForReplyAppInst(storage::Connection& connection, WaitForReplyAppInst row) {
@@ -85,10 +137,19 @@ void AwaitedReplies::Remove(storage::Connection& connection, const runs::Instanc
         RemoveRow(connection, row);
 }
 
+void AwaitedReplies::Wake(storage::Connection& connection, const std::string& run) {
+    for (const WaitForReplyAppInst& row :
+         connection.Select<WaitForReplyAppInst>("where execution_uid=? order by id", run))
+        runs_.Signal(connection, KeyOf(row));
+}
+
 std::optional<WaitForReplyAppInst> AwaitedReplies::FindAsking(const std::string& bot_id, const std::string& receiver) {
     const std::vector<WaitForReplyAppInst> rows = Waiting(bot_id, receiver);
-    const auto asking = std::ranges::find(rows, false, &WaitForReplyAppInst::isQueued);
-    return asking == rows.end() ? std::nullopt : std::optional(*asking);
+    // The one that he has read last.
+    const WaitForReplyAppInst* asking = nullptr;
+    for (const WaitForReplyAppInst& each : rows)
+        if (!each.isQueued && (!asking || each.updateAt > asking->updateAt)) asking = &each;
+    return asking ? std::optional(*asking) : std::nullopt;
 }
 
 bool AwaitedReplies::IsAsked(const ChatMessage& message) {

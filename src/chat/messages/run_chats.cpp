@@ -11,6 +11,7 @@
 #include "chat/bots/called_runs.h"
 #include "chat/bots/chat_texts.h"
 #include "chat/commands/built_in_answers.h"
+#include "chat/messages/awaited_replies.h"
 #include "chat/messages/message_log.h"
 #include "chat/official_accounts/official_account_message.h"
 #include "engine/node.h"
@@ -116,6 +117,28 @@ std::vector<runs::RunPtr> RunChats::OthersOf(const runs::Run& run, bool is_earli
     for (const std::string& uid : is_earlier ? std::vector(open.begin(), own) : std::vector(own + 1, open.end()))
         if (runs::RunPtr other = runs_.Reader().Load(project, uid)) others.push_back(std::move(other));
     return others;
+}
+
+bool RunChats::MayAsk(const runs::Run& run, WaitForReplyAppInst& question) const {
+    const runs::RunPtr caller = run.link ? runs_.Reader().Load(run.Record().project, run.FirstCaller()) : nullptr;
+    if (run.link && !caller) return true;
+    const runs::Run& first = caller ? *caller : run;
+    // Nobody writes to a bot by testing a workflow, repeating a run or having an agent start one.
+    if (first.IsTest() || !first.Record().firstUid.empty() || !first.Record().pUid.empty()) return true;
+    const std::optional<Origin> origin = OriginOf(first);
+    if (!origin || AwaitedReplies::ReceiverOf(origin->message) != question.receiver) return true;
+    question.ownRun = first.Uid();
+    {
+        const std::lock_guard lock(run.mutex);
+        if (std::ranges::any_of(run.Instances(), &runs::Instance::answered)) return true;
+    }
+    // The pictures of an album have the same caption, and each is a thing of its own.
+    if (origin->message.album.empty()) question.command = origin->message.Words();
+    return question.command.empty() || std::ranges::none_of(OthersOf(first, false), [&](const runs::RunPtr& later) {
+               const std::optional<Origin> again = OriginOf(*later);
+               return later->Record().workflowId == first.Record().workflowId && again &&
+                      again->message.Words() == question.command;
+           });
 }
 
 bool RunChats::HasModelBefore(const runs::Run& run) const try {

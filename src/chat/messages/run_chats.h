@@ -26,6 +26,7 @@ class Bots;
 class ChatTexts;
 class MessageLog;
 class Platform;
+struct WaitForReplyAppInst;
 struct WeiXinOfficialAccountMsg;
 
 // Finds the chat in which a run was started, from what the run itself knows: so each process can answer there, also
@@ -72,6 +73,10 @@ public:
     // conversation, to an earlier question or to the next one.
     std::optional<runs::InstanceKey> FindUnsentBefore(const runs::Run& run) const;
     std::optional<runs::InstanceKey> FindUnsentAfter(const runs::Run& run) const;
+
+    // Fills in whether the person whom a node of this run is about to ask has begun all this himself, and how. False
+    // when he has given the same command again since: the later run asks him, and this one nothing.
+    bool MayAsk(const runs::Run& run, WaitForReplyAppInst& question) const;
 
     // Whether an earlier question of the same person to the same workflow is with a language model. A later one waits
     // for its answer, as the model would give it out of turn. Nobody knows this of runs on "fast".

@@ -55,10 +55,12 @@ void InlineButtons::Store(storage::Database& database, InlineKeyboardAppInst& bu
         });
         if (changed == 0) return;
     }
-    // Also after a crash between the two. If the node doesn't wait yet, it looks for the press when it begins to.
-    if (!button.press.empty())
-        replies_.Deliver(button.executionUid, button.btnValue, button.press,
-                         [&](storage::Connection& connection) { Take(connection, button.id); });
+    // Also after a crash between the two. If the node doesn't wait yet, it looks for the press when it begins to: the
+    // message with the button may still wait for a written reply, and the press ends that.
+    if (!button.press.empty() &&
+        !replies_.Deliver(button.executionUid, button.btnValue, button.press,
+                          [&](storage::Connection& connection) { Take(connection, button.id); }))
+        database.Write([&](storage::Connection& connection) { replies_.Wake(connection, button.executionUid); });
 }
 
 std::optional<InlineKeyboardAppInst> InlineButtons::FindPress(const std::string& project,

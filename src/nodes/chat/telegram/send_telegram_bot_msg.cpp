@@ -90,21 +90,30 @@ public:
         if (Settings().Text("chatid_type") == "Message" && !origin_)
             return Fail("Invalid UpdateID", base::Because("no_chat").At("chatid_type"));
         if (!waits_) return Done(Send());
-        if (const auto is_over = Kept("isTimeout"); TimedOut() || (is_over && is_over->as_bool())) return SayTooLate();
-        if (Kept("result")) return Wait(*Instance().output);  // the message is out
+        const bool is_out = Kept("result").has_value();
+        const bool is_over = is_out && Kept("isTimeout")->as_bool();
+        // The node to which the button leads takes the press.
+        if (is_out && !is_over)
+            if (const auto button = PressedButton())
+                return Done(json::ToValue(RespData{.reply = json::Value(button->btnName)})).Writing(Forget());
+        if (TimedOut() || is_over) return SayTooLate();
+        if (is_out) return Wait(*Instance().output);
 
         const runs::InstanceKey key = Key();
-        const chat::WaitForReplyAppInst row{.project = key.project,
-                                            .executionUid = key.executionUid,
-                                            .nodeId = key.nodeId,
-                                            .index = key.index,
-                                            .loopIndex = key.loopIndex,
-                                            .credHash = bot_id_,
-                                            .receiver = receiver_,
-                                            .token = Token()};
+        chat::WaitForReplyAppInst row{.project = key.project,
+                                      .executionUid = key.executionUid,
+                                      .nodeId = key.nodeId,
+                                      .index = key.index,
+                                      .loopIndex = key.loopIndex,
+                                      .credHash = bot_id_,
+                                      .receiver = receiver_,
+                                      .token = Token()};
+        const json::Value unsent = Instance().output.value_or(nullptr);
+        if (!chat_.runChats.MayAsk(Execution(), row))
+            return Wait(unsent).Writing(
+                [row](storage::Connection& connection) { chat::AwaitedReplies::Withdraw(connection, row); });
         const auto turn = chat_.replies.TurnOf(row);
         // The node before it signals its turn, unless its project lies in another database.
-        const json::Value unsent = Instance().output.value_or(nullptr);
         if (turn == chat::AwaitedReplies::Turn::Later) return Wait(unsent).AgainAt(base::Now() + kLookAgain);
         if (turn == chat::AwaitedReplies::Turn::NotStored)
             return Wait(unsent).Writing([&replies = chat_.replies, row](storage::Connection& connection) {
@@ -116,8 +125,10 @@ public:
         throw;
     } catch (const base::Error& error) {
         Error(error.what());
+        engine::Outcome outcome = Unsent(error, chat_.runChats, chat_id_);
         // Nobody answers a question that hasn't arrived.
-        return Unsent(error, chat_.runChats, chat_id_).Writing(Forget());
+        const bool has_asked = outcome.kind == engine::Outcome::Kind::Waits && chat::IsUnconfirmed(error);
+        return has_asked ? std::move(outcome) : std::move(outcome).Writing(Forget());
     }
 
     static void Cancelled(storage::Connection& connection, const runs::InstanceKey& key, runs::CancelReason) {
@@ -150,6 +161,16 @@ private:
         return Settings().Text("chatid_type") == "Message" ? "" : std::to_string(Id("chat_id"));
     }
 
+    // One that leads on within the run.
+    std::optional<chat::InlineKeyboardAppInst> PressedButton() {
+        const runs::InstanceKey key = Key();
+        for (const ButtonData& button : buttons_)
+            if (button.type == "appinst")
+                if (auto press = chat_.inlineButtons.FindPress(key.project, key.executionUid, button.value))
+                    return press;
+        return std::nullopt;
+    }
+
     runs::Write Forget() const {
         if (!waits_) return {};
         return [key = Key()](storage::Connection& connection) { chat::AwaitedReplies::Remove(connection, key); };
@@ -176,9 +197,8 @@ private:
             return pieces;
         };
         SendText(Settings().Text("caption"), cut, [&](const Piece& piece) {
-            if (is_file_out) return SendPiece(piece);
-            SendFile(method, piece);
-            is_file_out = true;
+            if (std::exchange(is_file_out, true)) SendPiece(piece);
+            else SendFile(method, piece);
         });
     }
 
@@ -264,8 +284,11 @@ private:
     engine::Outcome SayTooLate() {
         const json::Value output = json::ToValue(RespData{.reply = "", .isTimeout = true});
         if (const std::string text = Settings().Text("timeout_reply"); !text.empty()) try {
-                telegram_.CallWithMarkup(bot_.accessToken, "sendMessage",
-                                         {{"chat_id", chat_id_}, {"text", text}, {"parse_mode", "HTML"}}, StopToken());
+                SendOnce([&] {
+                    telegram_.CallWithMarkup(bot_.accessToken, "sendMessage",
+                                             {{"chat_id", chat_id_}, {"text", text}, {"parse_mode", "HTML"}},
+                                             StopToken());
+                });
             } catch (const base::Error& error) {
                 engine::Outcome outcome = Unsent(error, chat_.runChats, chat_id_, output.as_object());
                 if (outcome.kind == engine::Outcome::Kind::Waits) return outcome;

@@ -28,6 +28,8 @@ export interface Execution extends Workflow {
   endAt: string;
   // Why it failed, where no node is to blame.
   failure?: string;
+  // It was stopped, since the person whom it asked in a chat has begun something else.
+  turnedAway?: boolean;
 }
 
 export interface ExecutionQuery extends Query {
