@@ -24,6 +24,7 @@
 #include "chat/commands/command_lists.h"
 #include "chat/dingtalk/dingtalk_bots.h"
 #include "chat/feishu/feishu_bots.h"
+#include "chat/messages/agent_turns.h"
 #include "chat/messages/awaited_replies.h"
 #include "chat/messages/bot_figures.h"
 #include "chat/messages/connections.h"
@@ -85,12 +86,14 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
       log(services_.Make<MessageLog>(databases, settings.credentialKey)),
       replies(services_.Make<AwaitedReplies>(databases, runs.live)),
       askedAgents(services_.Make<AskedAgents>(workflows.store, workflows.definitions, runs.live)),
+      agentTurns(services_.Make<AgentTurns>(log, askedAgents)),
       flow(services_.Make<MessageFlow>(MessageFlow::Services{
           .databases = databases,
           .locks = *state.locks,
           .runs = runs.live,
           .workflows = workflows.store,
           .agents = askedAgents,
+          .turns = agentTurns,
           .history = ai.chatHistory,
           .commands = commands,
           .log = log,
@@ -160,7 +163,7 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
       state_(state),
       settings_(settings) {
     runs.owned.Observe(services_.Make<FailedRuns>());
-    runs.owned.Observe(services_.Make<MissingAnswers>(runChats, answers, late_notices_, texts));
+    runs.owned.Observe(services_.Make<MissingAnswers>(runChats, askedAgents, answers, late_notices_, texts));
     bots.Add<FeishuBots>(client, settings.chatUrls.at("FeishuApiUrl"), *state.cache, files, answers, texts);
     bots.Add<DingtalkBots>(client, settings.chatUrls.at("DingTalkApiUrl"), settings.chatUrls.at("DingTalkOldApiUrl"),
                            *state.cache, files, texts);

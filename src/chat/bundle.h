@@ -43,6 +43,7 @@ struct Bundle;
 
 namespace chat {
 
+class AgentTurns;
 class AiBotConnections;
 class AlertDelivery;
 class AlertSenders;
@@ -97,6 +98,7 @@ public:
     MessageLog& log;
     AwaitedReplies& replies;
     AskedAgents& askedAgents;
+    AgentTurns& agentTurns;
     MessageFlow& flow;
     RunChats& runChats;
     InlineButtons& inlineButtons;

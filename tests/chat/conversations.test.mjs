@@ -52,8 +52,9 @@ const readWith = (said) =>
     .messages.filter(({ role }) => role !== "system")
     .map(({ text }) => text);
 
-// For each platform, a bot of its own: { start, input, write(person, text), stored }. By `stored`, the rows of a
-// conversation are found again after an upgrade.
+// For each platform, a bot of its own: { start, input, write(person, text), hear(), stored }. `hear` resolves to the next
+// thing that it says, where agents answer by themselves. By `stored`, the rows of a conversation are found again after an
+// upgrade.
 let bots = 0;
 const anyText = { text_input_scope: "any", command: "/", keyword_match: "exact" };
 const platforms = {
@@ -64,7 +65,8 @@ const platforms = {
     const write = (person, text, more) =>
       telegram.write(token, { text, from: { id: person === "ada" ? 42 : 43 }, ...more });
     const start = ["telegram-bot-trigger", { cred, ...anyText }];
-    return { cred, token, start, input: "command", write, stored: "42|telegram" };
+    const hear = async () => (await telegram.answer(token)).text;
+    return { cred, token, start, input: "command", write, hear, stored: "42|telegram" };
   },
   async feishu() {
     const id = `cli_${++bots}`;
@@ -72,7 +74,8 @@ const platforms = {
     const cred = await addBot("feishu-app", { app_id: id, app_secret: "secret" });
     const write = (from, text) => feishu.write(id, text, { from });
     const start = ["feishu-bot-trigger", { cred, ...anyText }];
-    return { id, start, input: "command", write, stored: "ou_ada|feishu" };
+    const hear = async () => (await feishu.answer(id)).content;
+    return { id, start, input: "command", write, hear, stored: "ou_ada|feishu" };
   },
   async dingtalk() {
     const id = `ding${++bots}`;
@@ -82,14 +85,17 @@ const platforms = {
     const write = (person, content) =>
       dingtalk.write(id, { text: { content }, senderStaffId: "", senderId: person, conversationId: `cid-${person}` });
     const start = ["dingtalk-bot-trigger", { cred, ...anyText }];
-    return { id, start, input: "command", write, stored: "ada|dingtalk" };
+    const hear = async () => (await dingtalk.answer(id)).text;
+    return { id, start, input: "command", write, hear, stored: "ada|dingtalk" };
   },
   async "an AI bot of WeCom"() {
     const bot_id = `aibot${++bots}`;
     const cred = await addBot("wecom-aibot", { bot_id, secret: aibot.addBot(bot_id).secret });
     await aibot.listening(bot_id);
     const write = (from, text) => aibot.write(bot_id, text, { from });
-    return { start: ["wecom-aibot-trigger", { cred, ...anyText }], input: "command", write, stored: "ada|wecom-aibot" };
+    const start = ["wecom-aibot-trigger", { cred, ...anyText }];
+    const hear = async () => (await aibot.answer(bot_id)).text;
+    return { start, input: "command", write, hear, stored: "ada|wecom-aibot" };
   },
   async "WeCom's customer service"() {
     const { id: corp_id, secret: corp_secret, agent: agent_id, token, aesKey: encoding_aes_key } = wecom.app;
@@ -186,22 +192,50 @@ test("a model reads a question once that has got no answer, however often it was
   }
 });
 
-test("a model reads nothing of what an agent has done before it failed and began anew", async () => {
-  for (const text of ["", "Let me look."]) {
-    const { start, input, write } = await platforms.telegram();
-    const errorHandler = { operation: "retry", retryCount: 2, retryInterval: 0 };
-    const work = { ...agent(`{{start.output.0.${input}}}`, { builtin_tools: ["write"] }), errorHandler };
-    const id = await offer(node("start", ...start, "work"), work);
-    const look = { text, calls: [{ name: "write", args: { path: "a.txt", content: "a" } }] };
-    const broken = { status: 400, error: "out of order" };
-    models.replies.push(look, broken, look, broken, { text: "In Kiel" });
-    await write("ada", "Where is it?");
-    await settled(id, 1);
-    assert.deepEqual(readWith("Where is it?"), ["Where is it?"]);
-    await write("ada", "Thank you");
-    await settled(id, 2);
-    assert.deepEqual(readWith("Thank you"), ["Where is it?", "In Kiel", "Thank you"]);
-  }
+test("what an agent's tools have done stays known, however it was cut off, and counts for one question", async () => {
+  const order = (args) => ({ calls: [{ name: "write", args: { path: "order.txt", content: "2 books", ...args } }] });
+  const broken = { status: 400, error: "out of order" };
+  const known = /You called the tool (write|bash) .*(2 books|sleep).*\n.+\n\n2 books, please$/;
+  for (const enable_conversion_history of [true, false])
+    for (const retryCount of [0, 2]) {
+      const { start, input, write } = await platforms.telegram();
+      const errorHandler = retryCount ? { operation: "retry", retryCount, retryInterval: 0 } : undefined;
+      const tools = { builtin_tools: ["write", "bash"], enable_conversion_history };
+      const id = await offer(node("start", ...start, "work"), {
+        ...agent(`{{start.output.0.${input}}}`, tools),
+        errorHandler,
+      });
+      const what = `remembers: ${enable_conversion_history}, tries: ${retryCount}`;
+      models.replies.push(order(), broken, broken, { text: "They are on their way" });
+      let runs = 0;
+      while (models.replies.length) {
+        await write("ada", "2 books, please");
+        await settled(id, ++runs);
+      }
+      assert.equal(runs, retryCount ? 1 : 3, what);
+      assert.match(models.questions.at(-1).messages.at(-1).text, known, what);
+      await write("ada", "Thanks");
+      await settled(id, ++runs);
+      const said = models.questions.at(-1).messages.filter(({ role }) => role !== "system");
+      assert.equal(said.length, enable_conversion_history ? 3 : 1, what);
+      assert.equal(said.at(-1).text, "Thanks", what);
+
+      models.replies.push({ calls: [{ name: "bash", args: { command: "sleep 60" } }] });
+      await write("ada", "2 books, please");
+      await until(
+        () => query(server, "select count(*) from llm_chat_history where log like '%sleep 60%'") !== "0",
+        what,
+      );
+      await server.kill();
+      await server.start();
+      if (!retryCount) {
+        await settled(id, ++runs);
+        await write("ada", "2 books, please");
+      }
+      await settled(id, ++runs);
+      assert.match(models.questions.at(-1).messages.at(-1).text, known, what);
+      query(server, "delete from llm_chat_history");
+    }
 });
 
 test("a workflow that two bots call tells neither what somebody has said to the other", async () => {
@@ -410,6 +444,11 @@ test("for an agent, pictures that are sent together are one question", async () 
     await settled(id, 1);
     assert.equal((await runsOf(id)).length, 1, platform);
   }
+  const { start: begin, write: send, hear } = await platforms.telegram();
+  const apps = [node("start", ...begin, "work"), agent("{{start.output.0.command}}")];
+  await post("/v1/workflow/create", { name: "Quick", desc: "", engine: "fast", enabled: true, apps });
+  for (let at = 0; at < 3; ++at) await send("ada", undefined, photo(at ? undefined : "Which one?"));
+  assert.equal((await hear()).match(/uploaded an image/g).length, 3);
   // Other workflows start for each, and know what is written beside one of them.
   const { start, write } = await platforms.telegram();
   const id = await offer(node("start", ...start, "work"), node("work", "do-nothing"));
@@ -419,6 +458,118 @@ test("for an agent, pictures that are sent together are one question", async () 
     const { apps } = await post("/v1/execution/get", { uid });
     assert.match(apps[0].runtime.output[0].command, /uploaded an image.*\nWhich one\?$/);
   }
+});
+
+// Has an agent begin to answer this; resolves to what lets it answer.
+async function keepBusy(write, text) {
+  const usual = models.answer;
+  let answer;
+  models.answer = () => new Promise((resolve) => (answer = resolve));
+  await write("ada", text);
+  await until(() => answer, "the model isn't asked");
+  models.answer = usual;
+  return () => answer({ text: `To ${text}` });
+}
+
+test("what somebody writes while an agent answers him is his next question", async () => {
+  for (const [platform, join] of Object.entries(platforms)) {
+    if (typeof join !== "function" || platform.startsWith("an official account")) continue;
+    for (const place of ["agent", "a called workflow"]) {
+      const { start, input, write, hear } = await join.call(platforms);
+      const work = place === "agent" ? agent : await called(agent);
+      const id = await offer(node("start", ...start, "work"), work(`{{start.output.0.${input}}}`));
+      const answer = await keepBusy(write, "Hello");
+      await write("ada", "2 books");
+      await write("bob", "And I?");
+      await until(() => models.questions.some(({ messages }) => messages.at(-1).text === "And I?"), "Bob waits, too");
+      await write("ada", "Sorry, I meant 5");
+      answer();
+      await settled(id, 3);
+      const next = ["Hello", "To Hello", "2 books\nSorry, I meant 5"];
+      assert.deepEqual(readWith(next[2]), next, `${platform}, ${place}`);
+      assert.equal((await runsOf(id)).length, 3, platform);
+      models.questions.length = 0;
+      if (!hear || place !== "agent") continue;
+      const said = [await hear(), await hear(), await hear(), await hear()].map((text) => text.slice(0, 19)).sort();
+      assert.deepEqual(said, ["To Hello", "You said: 2 books\nS", "You said: And I?", "⚠️The Agent is thin"], platform);
+    }
+  }
+  const { token, start, write } = await platforms.telegram();
+  await offer(node("start", ...start, "work"), agent("{{start.output.0.command}}"));
+  await keepBusy(write, "Hello");
+  await write("ada", "2 books");
+  assert.match((await telegram.answer(token)).text, /thinking/);
+  await server.kill();
+  await server.start();
+  const said = [(await telegram.answer(token)).text, (await telegram.answer(token)).text].sort();
+  assert.match(said[0], /^You said: .*2 books$/s);
+  assert.match(said[1], /interrupted/);
+});
+
+test("each command is a question of its own, and who waits is told so once", async () => {
+  for (const engine of ["standard", "fast"]) {
+    const { cred, token, write } = await platforms.telegram();
+    const command = { cred, text_input_scope: "command", command: "/ask", keyword_match: "exact" };
+    const apps = [node("start", "telegram-bot-trigger", command, "work"), agent("{{start.output.0.command}}")];
+    await post("/v1/workflow/create", { name: "Ask", desc: "", engine, enabled: true, apps });
+    const answer = await keepBusy(write, "/ask one");
+    for (const text of ["/ask two", "/ask three", "and four"]) await write("ada", text);
+    answer();
+    const said = [];
+    while (said.length < 4) said.push((await telegram.answer(token)).text);
+    assert.match(said.shift(), /thinking/);
+    assert.deepEqual(said, ["To /ask one", "You said: /ask two", "You said: /ask three\nand four"], engine);
+    assert.deepEqual(telegram.bots[token].sent, []);
+  }
+});
+
+test("whoever waits for an agent whose run is stopped hears so, and his next message is a new question", async () => {
+  telegram.files.a = Buffer.from("a picture");
+  const picture = { photo: [{ file_id: "a" }], media_group_id: "1" };
+  // Of a cluster's "fast" runs, those of other processes end by themselves.
+  for (const engine of server.isCluster ? ["standard"] : ["standard", "fast"]) {
+    const { token, start, write } = await platforms.telegram();
+    const apps = [node("start", ...start, "work"), agent("{{start.output.0.command}}")];
+    const { id } = await post("/v1/workflow/create", { name: "Ask", desc: "", engine, enabled: true, apps });
+    for (const message of [picture, { text: "Hello" }]) {
+      if (message.text) await keepBusy(write, message.text);
+      else await write("ada", undefined, message);
+      await post("/v1/execution/stop", { workflowId: id });
+      assert.match((await telegram.answer(token)).text, /interrupted/);
+      await write("ada", "Are you there?");
+      assert.match((await telegram.answer(token)).text, /^You said: .*Are you there\?$/s, engine);
+    }
+    if (engine === "fast") {
+      await write("ada", undefined, picture);
+      await server.end();
+      await server.start();
+      await write("ada", "Are you there?");
+      assert.match((await telegram.answer(token)).text, /Are you there\?$/);
+    }
+  }
+});
+
+test("nobody waits for an agent behind an approval", async () => {
+  const { token, start, write } = await platforms.telegram();
+  const id = await offer(
+    node("start", ...start, "ask"),
+    node("ask", "approval", { title: "May it?", content: "", members: ["quenrift"], attr: "Any" }, "work"),
+    agent("{{start.output.0.command}}"),
+  );
+  for (const [at, text] of ["One", "Two"].entries()) {
+    await write("ada", text);
+    await until(
+      async () => {
+        const uids = (await runsOf(id)).map(({ uid }) => uid);
+        if (uids.length <= at) return false;
+        const { apps } = await post("/v1/execution/get", { uid: uids[0] });
+        return apps.find(({ instId }) => instId === "ask").runtime.status === "doing";
+      },
+      `nobody is asked about ${text}: ${JSON.stringify(await runsOf(id))}`,
+    );
+  }
+  assert.deepEqual(telegram.bots[token].sent, []);
+  await post("/v1/execution/stop", { workflowId: id });
 });
 
 test("an agent takes the next question when it has answered, whatever its run still does", async () => {
@@ -439,6 +590,7 @@ test("an agent takes the next question when it has answered, whatever its run st
   assert.match((await telegram.answer(token)).text, /thinking/);
   answer({ text: "Noted." });
   assert.equal((await telegram.answer(token)).text, "Noted.");
+  assert.equal((await telegram.answer(token)).text, "You said: And coffee");
   await write("ada", "Thanks");
   assert.equal((await telegram.answer(token)).text, "You said: Thanks");
 });
@@ -737,11 +889,13 @@ test("an agent takes one question of a conversation at a time also where other n
       // People see no marks there.
       answer({ text: "The **first**" });
       await first;
-      await until(() => said().length === 2, `${platform}: no answer`);
-      assert.equal(said()[1], "The first");
+      // An official account can only answer at once.
+      const answers = platform === "kefu" ? ["The first", "You said: Two"] : ["The first"];
+      await until(() => said().length === 1 + answers.length, `${platform}: no answer`);
+      assert.deepEqual(said().slice(1), answers);
       await write("text", "Three");
-      await until(() => said().length === 3, `${platform}: no further answer`);
-      assert.equal(said()[2], "You said: Three");
+      await until(() => said().length === 2 + answers.length, `${platform}: no further answer`);
+      assert.equal(said().at(-1), "You said: Three");
     }
 });
 

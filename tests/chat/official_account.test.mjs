@@ -161,7 +161,7 @@ test("an answer is heard though the run takes longer, and the run goes on", asyn
   assert.equal((await runsOf(workflow_id))[0].status, "doing");
 });
 
-test("who writes in vain hears so while there is time, and a workflow that is off answers nobody", async () => {
+test("who writes in vain hears so while there is time, also when the workflow is off", async () => {
   const broken = node("work", "api-request", { method: "GET", url: "http://127.0.0.1:1/" });
   await answerBy({ msg_type: "workflow", workflow_id: await workflow(owner, "standard", broken) });
   assert.match((await say("hello")).reply.Content, /didn’t work/);
@@ -176,7 +176,10 @@ test("who writes in vain hears so while there is time, and a workflow that is of
   await until(async () => (await runsOf(slow))[0]?.status === "stop", "the run goes on");
 
   await owner.post("/v1/workflow/enabled", { id: slow });
-  assert.deepEqual(await say("hello"), { body: "success" });
+  assert.match((await say("hello")).reply.Content, /Not Enable/);
+  assert.deepEqual(await wechat.send(server, wechat.letter({ MsgType: "event", Event: "subscribe" })), {
+    body: "success",
+  });
   assert.equal((await runsOf(slow)).length, 1);
 
   const stranger = await colleague(server, owner, "stranger");

@@ -2,10 +2,9 @@
 
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <set>
 #include <string>
-
-#include "base/time.h"
 
 namespace runs {
 class Run;
@@ -31,15 +30,19 @@ public:
     bool AreIn(const workflows::Workflow& workflow);
     using Visit = std::function<void(const workflows::AppData& agent)>;
     void ForEachIn(const workflows::Workflow& workflow, const Visit& visit);
-    // Whether an agent in this run, or in one that it has called, has yet to answer what somebody has asked then.
-    // Nobody waits for ever.
-    bool AreThinking(const std::string& project, const std::string& run, base::Time asked);
+    // Whether an agent in this run, or in one that it has called, has yet to answer what somebody has asked, or its
+    // question still waits for its turn. Nobody waits for ever.
+    bool AreThinking(const std::string& project, const std::string& run);
+    // Whether it had yet to do so when this run was stopped.
+    bool WereThinking(const runs::Run& stopped);
 
 private:
     void ForEachIn(const workflows::Workflow& workflow, const Visit& visit, std::set<std::int64_t>& seen);
-    // How far the agents of a run are: one of several that is at work counts before those that are done.
-    enum class Progress : std::uint8_t { NotBegun, Done, AtWork };
-    Progress ProgressOf(const runs::Run& run);
+    // The workflow that this node calls and waits for.
+    std::optional<workflows::Workflow> CalledBy(const workflows::AppData& node, const std::string& project);
+    // What a run's agents still have to do: nothing, what a step that is open leads to, or their own work.
+    enum class Work : std::uint8_t { None, ToCome, Begun };
+    Work WorkOf(const runs::Run& run, bool leads_to_agent = false);
 
     workflows::Workflows& workflows_;
     workflows::Definitions& definitions_;

@@ -11,16 +11,19 @@ namespace {
 std::vector<std::string> CalledUids(const runs::Run& run) {
     std::vector<std::string> uids;
     const std::lock_guard lock(run.mutex);
-    for (const runs::Instance& each : run.Instances()) {
-        if (run.NodeOf(each).type->key != kWorkflowCall) continue;
-        const json::Object* const output = each.output ? each.output->if_object() : nullptr;
-        const json::Value* const uid = output ? output->if_contains("childExecutionUid") : nullptr;
-        if (uid && uid->is_string()) uids.emplace_back(uid->get_string());
-    }
+    for (const runs::Instance& each : run.Instances())
+        if (std::string uid = CalledRunOf(run, each); !uid.empty()) uids.push_back(std::move(uid));
     return uids;
 }
 
 }  // namespace
+
+std::string CalledRunOf(const runs::Run& run, const runs::Instance& step) {
+    if (run.NodeOf(step).type->key != kWorkflowCall) return "";
+    const json::Object* const output = step.output ? step.output->if_object() : nullptr;
+    const json::Value* const uid = output ? output->if_contains("childExecutionUid") : nullptr;
+    return uid && uid->is_string() ? std::string(uid->get_string()) : "";
+}
 
 std::vector<runs::RunPtr> CalledRuns(runs::RunReader& reader, const runs::Run& run) {
     std::vector<runs::RunPtr> called;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -15,6 +16,8 @@ namespace chat {
 // too.
 inline constexpr std::string_view kWorkflowCall = "workflow-execute";
 
+// The run that this step of another one has called; "" for none. The caller has locked that one.
+std::string CalledRunOf(const runs::Run& run, const runs::Instance& step);
 // The runs that this one has called.
 std::vector<runs::RunPtr> CalledRuns(runs::RunReader& reader, const runs::Run& run);
 

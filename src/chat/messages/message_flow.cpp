@@ -15,6 +15,7 @@
 #include "chat/commands/bot_flags.h"
 #include "chat/commands/built_in_answers.h"
 #include "chat/commands/words.h"
+#include "chat/messages/agent_turns.h"
 #include "chat/messages/awaited_replies.h"
 #include "chat/messages/message_log.h"
 #include "runs/runs.h"
@@ -74,14 +75,19 @@ void MessageFlow::Receive(Platform& platform, const Bot& bot, const ChatMessage&
     }
 }
 
+// The last picture of the same album.
+std::optional<ChatMessage> MessageFlow::PictureBefore(const Platform& platform, const ChatMessage& message) const {
+    const auto last = message.album.empty() ? std::nullopt : services_.log.LastOf(message);
+    if (!last || last->msg.empty()) return std::nullopt;
+    ChatMessage before = platform.Read(message.chat.bot, json::To<json::Object>(json::Parse(last->msg)));
+    return before.album == message.album ? std::optional(std::move(before)) : std::nullopt;
+}
+
 // Only one picture of an album has its caption, which is for all of them.
 ChatMessage MessageFlow::WithAlbumsCaption(const Platform& platform, ChatMessage message) const {
-    if (message.album.empty() || !message.caption.empty()) return message;
-    const auto last = services_.log.LastOf(message);
-    if (!last || last->msg.empty()) return message;
-    const ChatMessage before = platform.Read(message.chat.bot, json::To<json::Object>(json::Parse(last->msg)));
-    if (before.album != message.album || before.caption.empty()) return message;
-    message.caption = before.caption;
+    const auto before = message.caption.empty() ? PictureBefore(platform, message) : std::nullopt;
+    if (!before || before->caption.empty()) return message;
+    message.caption = before->caption;
     message.data = json::Text(platform.WithCaption(json::To<json::Object>(json::Parse(message.data)), message.caption));
     return message;
 }
@@ -101,6 +107,8 @@ void MessageFlow::Handle(const Turn& turn) {
     const bool can_start = !message.isMenuClick && (!message.Words().empty() || platform.TakesAnyKind());
     if (can_start && !wish.isBuiltIn && (!wish.command || wish.command->keyword == kAnyText))
         if (const ChatBot* const asking = FindAsking(turn, commands)) return Start(turn, *asking);
+    if (can_start && !wish.command && !message.Words().starts_with('/') && message.wantsAnswer)
+        if (const ChatBot* const busy = FindBusy(turn, commands)) return Start(turn, *busy);
     if (wish.command && can_start && wish.command->enabled && NeedsHelp(message.Words(), *wish.command))
         return AnswerBuiltIn(turn, {.word = "/man", .argument = wish.command->keyword}, commands);
     // Whoever presses "/start" while a question is open has no use for a second one.
@@ -169,7 +177,8 @@ void MessageFlow::Say(const Turn& turn, std::string_view key) {
 void MessageFlow::Start(const Turn& turn, const ChatBot& command) {
     const auto& [platform, bot, message, written] = turn;
     const auto workflow = services_.workflows.GetWorkflow(command.workflowId);
-    if (!workflow || !workflow->enabled) return Notify(turn, "notice_command_not_enable");
+    if (!workflow || !workflow->enabled)
+        return message.saysNothing ? MarkHandled(turn) : Notify(turn, "notice_command_not_enable");
     if (!platform.Permits(bot.project, json::To<std::vector<std::string>>(json::Parse(command.targets)),
                           message.sender)) {
         base::log::Info("[{}] {} may not use the command {}", platform.key, message.sender, command.id);
@@ -184,15 +193,21 @@ void MessageFlow::Start(const Turn& turn, const ChatBot& command) {
                     .userFirstName = message.senderName,
                     .chatId = message.chat.id,
                     .botId = bot.id};
+    std::string busy;  // the run whose agent comes first
     if (AsksAgents(platform, message) && services_.agents.AreIn(*workflow)) {
         if (message.saysNothing) return;
         if (message.IsUnread() || (IsBuiltInWord(message.Words()) && platform.HasCommands())) return SayUnknown(turn);
-        row.msg = written;  // its pictures are one question, with one caption
-        if (services_.log.Join(command.project, row, message.id)) return;
-        if (IsThinking(turn, command)) return Notify(turn, "notice_agent_thinking_wait");
         if (const auto refusal = platform.RefusalOf(message); !refusal.empty()) return Notify(turn, refusal);
-        row.takesMore = message.mayHaveMore;
+        row.msg = written;  // its pictures are one question, with one caption
+        busy = services_.turns.FindBusy(command.project, row);
+        row.executionUid = busy;
+        // Each command is a question of its own, also with several pictures.
+        const bool is_own = MatchesKeyword(command, message.Words()) && !PictureBefore(platform, message);
+        if (!busy.empty() && !is_own && services_.log.Join(command.project, row, message.id)) return;
+        row.takesMore = message.mayHaveMore || !busy.empty();
     }
+    // Whoever has one question waiting knows that he has to wait.
+    const bool is_told = busy.empty() || services_.log.TakesMore(command.project, busy);
     const auto store = [&, &id = message.id](storage::Connection& connection, const std::string& started) {
         MessageLog::MarkHandled(connection, row.botId, id);
         row.executionUid = started;
@@ -208,14 +223,7 @@ void MessageFlow::Start(const Turn& turn, const ChatBot& command) {
                                         .ifUnclear = runs::IfUnclear::KeepIt});
     if (uid.empty()) return Notify(turn, "notice_workflow_busy");
     base::log::Info("[{}] a message to the bot {} has started {}", platform.key, bot.credentialId, uid);
-}
-
-// Whether the agent that this person asked last hasn't answered yet.
-bool MessageFlow::IsThinking(const Turn& turn, const ChatBot& command) const {
-    const auto last = services_.log.LastOf(command.project, turn.message, command.workflowId);
-    if (!last || !services_.agents.AreThinking(command.project, last->executionUid, last->createAt)) return false;
-    return last->msg.empty() ||
-           AsksAgents(turn.platform, turn.platform.Read(turn.bot, json::To<json::Object>(json::Parse(last->msg))));
+    if (!is_told) Say(turn, "notice_agent_thinking_wait");
 }
 
 // The command whose agent has asked this person something: what he writes next is the answer, though no command fits
@@ -233,6 +241,14 @@ const ChatBot* MessageFlow::FindAsking(const Turn& turn, const std::vector<ChatB
         }
     }
     return nullptr;
+}
+
+// The command whose agent is about to answer this person: what he adds meanwhile is for it, though no command fits.
+const ChatBot* MessageFlow::FindBusy(const Turn& turn, const std::vector<ChatBot>& commands) const {
+    const auto last = services_.log.LastOf(turn.message);
+    const auto busy = std::ranges::find_if(
+        commands, [&](const ChatBot& each) { return last && each.enabled && each.workflowId == last->workflowId; });
+    return busy != commands.end() && services_.agents.AreThinking(busy->project, last->executionUid) ? &*busy : nullptr;
 }
 
 }  // namespace chat

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -24,6 +25,7 @@ class Workflows;
 
 namespace chat {
 
+class AgentTurns;
 class AnswerQueue;
 class AskedAgents;
 class AwaitedReplies;
@@ -43,6 +45,7 @@ public:
         runs::Runs& runs;
         workflows::Workflows& workflows;
         AskedAgents& agents;
+        AgentTurns& turns;
         ai::ChatHistory& history;
         BotCommands& commands;
         MessageLog& log;
@@ -64,11 +67,12 @@ private:
     void Handle(const Turn& turn);
     bool Reply(const Turn& turn);
     void SayUnknown(const Turn& turn);
+    std::optional<ChatMessage> PictureBefore(const Platform& platform, const ChatMessage& message) const;
     ChatMessage WithAlbumsCaption(const Platform& platform, ChatMessage message) const;
     void AnswerBuiltIn(const Turn& turn, const Wish& wish, const std::vector<ChatBot>& commands);
     void Start(const Turn& turn, const ChatBot& command);
-    bool IsThinking(const Turn& turn, const ChatBot& command) const;
     const ChatBot* FindAsking(const Turn& turn, const std::vector<ChatBot>& commands) const;
+    const ChatBot* FindBusy(const Turn& turn, const std::vector<ChatBot>& commands) const;
     // Answers by a text, with which the message is dealt with.
     void Notify(const Turn& turn, std::string_view key);
     void Say(const Turn& turn, std::string_view key);

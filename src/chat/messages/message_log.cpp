@@ -16,6 +16,8 @@ using namespace std::chrono_literals;
 // Telegram keeps an update for a day.
 constexpr auto kKeepMarks = 72h;
 constexpr std::size_t kMaxId = 128;
+// Nobody waits longer for an answer.
+constexpr auto kLongestTalk = 1h;
 
 // Some platforms have long ids.
 std::string StoredId(const std::string& message_id) {
@@ -58,17 +60,12 @@ void MessageLog::AddTelegramMsg(storage::Connection& connection, TelegramMsg mes
 
 bool MessageLog::Join(const std::string& project, const TelegramMsg& message, const std::string& message_id) {
     return databases_.OfProject(project).Write([&](storage::Connection& connection) {
-        const auto first = connection.Find<TelegramMsg>(
-            "where bot_id=? and user_id=? and chat_id=? and workflow_id=? and takes_more=? order by id desc limit 1",
-            message.botId, message.userId, message.chatId, message.workflowId, true);
         // The run may have closed it meanwhile.
-        if (!first ||
-            connection.Update<TelegramMsg>("takes_more=? where id=? and takes_more=?", true, first->id, true) == 0)
+        if (connection.Update<TelegramMsg>("takes_more=? where execution_uid=? and takes_more=?", true,
+                                           message.executionUid, true) == 0)
             return false;
         MarkHandled(connection, message.botId, message_id);
-        TelegramMsg row = message;
-        row.executionUid = first->executionUid;
-        AddTelegramMsg(connection, std::move(row));
+        AddTelegramMsg(connection, message);
         return true;
     });
 }
@@ -85,6 +82,12 @@ void MessageLog::Close(const std::string& project, const std::string& execution_
     });
 }
 
+bool MessageLog::TakesMore(const std::string& project, const std::string& execution_uid) {
+    return databases_.OfProject(project).Read([&](storage::Connection& connection) {
+        return connection.Count<TelegramMsg>("where execution_uid=? and takes_more=?", execution_uid, true) > 0;
+    });
+}
+
 void MessageLog::MarkFirstMessages() {
     for (storage::Database* database : databases_.All())
         database->Write([](storage::Connection& connection) {
@@ -97,13 +100,18 @@ void MessageLog::MarkFirstMessages() {
         });
 }
 
-std::optional<TelegramMsg> MessageLog::LastOf(const std::string& project, const ChatMessage& message,
-                                              std::int64_t workflow_id) {
-    return databases_.OfProject(project).Read([&](storage::Connection& connection) {
-        return connection.Find<TelegramMsg>(
-            "where bot_id=? and user_id=? and chat_id=? and (?=0 or workflow_id=?) order by id desc limit 1",
-            message.chat.bot.id, message.sender, message.chat.id, workflow_id, workflow_id);
+std::vector<std::string> MessageLog::RunsBefore(const std::string& project, const TelegramMsg& message) {
+    std::vector<std::string> latest = databases_.OfProject(project).Read([&](storage::Connection& connection) {
+        return connection.List<std::string>(
+            "select execution_uid from telegram_msg where bot_id=? and user_id=? and chat_id=? and workflow_id=? and "
+            "(?=0 or id<?) and create_at>? order by id desc limit 20",
+            message.botId, message.userId, message.chatId, message.workflowId, message.id, message.id,
+            base::Now() - kLongestTalk);
     });
+    std::vector<std::string> runs;
+    for (std::string& uid : latest)
+        if (!uid.empty() && std::ranges::find(runs, uid) == runs.end()) runs.push_back(std::move(uid));
+    return runs;
 }
 
 std::optional<TelegramMsg> MessageLog::LastOf(const ChatMessage& message) {

@@ -63,18 +63,19 @@ public:
     void MarkHandled(const std::string& bot_id, const std::string& message_id);
     // Without a day, it has come today.
     void AddTelegramMsg(storage::Connection& connection, TelegramMsg message) const;
-    // Adds a message to the question of the same person to the same workflow that takes more. False when none does.
+    // Adds a message to the question that has started its run. False when that takes no more.
     bool Join(const std::string& project, const TelegramMsg& message, const std::string& message_id);
     // The messages of one question, the oldest first. None joins it any more after `Close`.
     std::vector<TelegramMsg> QuestionOf(const std::string& project, const std::string& execution_uid);
     void Close(const std::string& project, const std::string& execution_uid);
+    bool TakesMore(const std::string& project, const std::string& execution_uid);
     // Finds the first messages among rows of a version that didn't mark them.
     void MarkFirstMessages();
 
-    // The last message there by which this person has started a workflow of the project, or (if one is given) this one.
-    std::optional<TelegramMsg> LastOf(const std::string& project, const ChatMessage& message,
-                                      std::int64_t workflow_id = 0);
-    // The last one in any project.
+    // The runs of the same workflow that this person's messages of the last hour have started there, the last first:
+    // those before this message, if it is stored.
+    std::vector<std::string> RunsBefore(const std::string& project, const TelegramMsg& message);
+    // The last message there by which this person has started a workflow, in any project.
     std::optional<TelegramMsg> LastOf(const ChatMessage& message);
     // The runs that this person's latest messages there have started and that are still open, in the order of these.
     std::vector<std::string> OpenRunsOf(const std::string& project, const ChatMessage& message);

@@ -3,8 +3,10 @@
 #include "agents/hosts/bot_chat.h"
 #include "base/text/values.h"
 #include "chat/bots/answer_queue.h"
+#include "chat/bots/asked_agents.h"
 #include "chat/bots/chat_texts.h"
 #include "chat/bots/platform.h"
+#include "chat/messages/awaited_replies.h"
 #include "chat/messages/late_notices.h"
 #include "chat/messages/run_chats.h"
 
@@ -56,7 +58,8 @@ void MissingAnswers::NodeRan(runs::Run& run, const runs::Instance& instance) {
 
 void MissingAnswers::Closed(runs::Run& run) {
     if (run.IsTest()) return;  // its author sees what happens
-    bool has_failed = false;   // for another reason than a model's silence
+    if (WasCutOff(run) && !chats_.HasAnswered(run)) return Tell(run, "notice_agent_interrupted");
+    bool has_failed = false;  // for another reason than a model's silence
     bool was_silent = false;
     std::string_view notice = "notice_run_failed";
     {
@@ -85,6 +88,16 @@ void MissingAnswers::Closed(runs::Run& run) {
     if (!unasked.empty()) notice = unasked;
     else if (!has_failed) notice = "notice_agent_failed";
     if (!chats_.HasAnswered(run)) Tell(run, notice);
+}
+
+// Whether the run was stopped before its agent has answered. What it has called tells nothing of its own, and who has
+// turned away from its question waits for no answer.
+bool MissingAnswers::WasCutOff(const runs::Run& run) {
+    {
+        const std::lock_guard lock(run.mutex);
+        if (run.status != runs::Status::Stop || run.error == AwaitedReplies::kTurnedAway || run.link) return false;
+    }
+    return agents_.WereThinking(run);
 }
 
 void MissingAnswers::Tell(const runs::Run& run, std::string_view key) {

@@ -7,17 +7,19 @@
 namespace chat {
 
 class AnswerQueue;
+class AskedAgents;
 class ChatTexts;
 class LateNotices;
 class RunChats;
 
 // Tells whoever has written to a bot that no answer comes: because an agent or the whole run has failed, or was cut off
-// when the server was killed. The reason, which may name inner addresses, is for the workflow's author, who finds it in
-// the run.
+// when the server was killed or somebody stopped the run. The reason, which may name inner addresses, is for the
+// workflow's author, who finds it in the run.
 class MissingAnswers final : public runs::Observer {
 public:
-    MissingAnswers(RunChats& chats, AnswerQueue& answers, LateNotices& notices, const ChatTexts& texts)
-        : chats_(chats), answers_(answers), notices_(notices), texts_(texts) {}
+    MissingAnswers(RunChats& chats, AskedAgents& agents, AnswerQueue& answers, LateNotices& notices,
+                   const ChatTexts& texts)
+        : chats_(chats), agents_(agents), answers_(answers), notices_(notices), texts_(texts) {}
 
     // Tells at once that an agent has failed, unless the workflow deals with that: then it may have another answer.
     void NodeRan(runs::Run& run, const runs::Instance& instance) override;
@@ -26,9 +28,11 @@ public:
     void Closed(runs::Run& run) override;
 
 private:
+    bool WasCutOff(const runs::Run& run);
     void Tell(const runs::Run& run, std::string_view key);
 
     RunChats& chats_;
+    AskedAgents& agents_;
     AnswerQueue& answers_;
     LateNotices& notices_;
     const ChatTexts& texts_;

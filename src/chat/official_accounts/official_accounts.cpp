@@ -190,15 +190,17 @@ void OfficialAccounts::Reply(const MessagePtr& message) {
 
 void OfficialAccounts::ReplyByWorkflow(const MessagePtr& message) {
     const auto workflow = services_.workflows.GetWorkflow(message->account.settings.workflowId);
+    const auto say = [&](const std::string& notice) {
+        Store(*message, notice);
+        Send(*message, TextReply(notice));
+    };
     if (!workflow || workflow->project != message->account.project || !workflow->enabled) {
+        if (message->row.msgType != "event") return say(services_.texts("notice_command_not_enable"));
         Store(*message, "");
-        base::ThrowInvalid(fmt::format("{} not enable", workflow ? workflow->name : "its workflow"));
+        return message->caller.answer(kNoReply);
     }
-    if (!message->row.receiveMsg.empty() && services_.agents.AreIn(*workflow) && IsAgentThinking(*message)) {
-        const std::string wait = services_.texts("notice_agent_thinking_wait");
-        Store(*message, wait);
-        return Send(*message, TextReply(wait));
-    }
+    if (!message->row.receiveMsg.empty() && services_.agents.AreIn(*workflow) && IsAgentThinking(*message))
+        return say(services_.texts("notice_agent_thinking_wait"));
     const auto store = [&](storage::Connection& connection, const std::string& started) {
         WeiXinOfficialAccountMsg row = message->row;
         row.executionUid = started;
@@ -226,7 +228,7 @@ bool OfficialAccounts::IsAgentThinking(const Message& message) {
             "where from_user_name=? and appid=? and execution_uid<>'' and receive_msg<>'' order by id desc limit 1",
             message.row.fromUserName, message.row.appid);
     });
-    return last && services_.agents.AreThinking(project, last->executionUid, last->createAt);
+    return last && services_.agents.AreThinking(project, last->executionUid);
 }
 
 // `patience` counts from the first delivery.

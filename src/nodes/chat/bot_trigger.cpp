@@ -4,7 +4,7 @@
 #include "chat/bots/chat_texts.h"
 #include "chat/bundle.h"
 #include "chat/commands/bot_flags.h"
-#include "chat/messages/message_log.h"
+#include "chat/messages/agent_turns.h"
 #include "chat/messages/run_chats.h"
 #include "engine/node.h"
 #include "nodes/nodes.h"
@@ -14,18 +14,14 @@
 namespace nodes {
 namespace {
 
-using namespace std::chrono_literals;
-
-// So long after a picture the next one of an album may come.
-constexpr auto kBetweenPictures = 2s;
-
-// Gives what somebody has written to a bot. For an agent, this may be several messages: it waits until all are there.
+// Gives what somebody has written to a bot. For an agent, this may be several messages: it waits until all are there,
+// and until the agent has answered what he has asked before.
 class BotTrigger final : public engine::BaseApp, engine::Waits {
 public:
     BotTrigger(const engine::NodeSetup& setup, chat::Bundle& chat, const scripts::Runner& scripts)
         : BaseApp(setup),
           bots_(chat.bots),
-          log_(chat.log),
+          turns_(chat.agentTurns),
           chats_(chat.runChats),
           texts_(chat.texts),
           platform_(*bots_.OfTrigger(App().template_)),
@@ -43,14 +39,15 @@ public:
             return Fail(problem, lacks_sample ? base::Because("empty").At("debug_data")
                                               : base::Because("other").At("debug_data").Quoting(problem));
         }
+        if (!Execution().IsTest())
+            if (const base::Time next = turns_.NextLook(platform_, bot, Execution().Record()); next != base::Time())
+                return Wait().AgainAt(next);
         const chat::ChatMessage message = platform_.Read(bot, data.get_object());
-        if (message.mayHaveMore && !Execution().IsTest())
-            if (const base::Time next = NextPicture(); next != base::Time()) return Wait().AgainAt(next);
         const chat::ChatBot command = Command();
         ai::BotAppResponseData output;
         try {
             output = platform_.Describe(bot, data.get_object(), command.keyword);
-            if (message.mayHaveMore) AddMore(bot, command, output);
+            AddMore(bot, command, output);
             for (std::string& file : output.files) file = scripts_.PathOf(bot.project, file);
             const std::string& written = message.Words().empty() ? output.command : message.Words();
             json::Object parameters = chat::GetParsedFlagFromCmdInput(written, command);
@@ -64,26 +61,12 @@ public:
     }
 
 private:
-    // The run whose messages these are: this one, or the one that it repeats.
-    std::vector<chat::TelegramMsg> Question() const {
-        const runs::Execution& run = Execution().Record();
-        return log_.QuestionOf(run.project, run.firstUid.empty() ? run.uid : run.firstUid);
-    }
-
-    // Until when a further picture may come; {} once none is taken any more.
-    base::Time NextPicture() const {
-        const std::vector<chat::TelegramMsg> question = Question();
-        if (question.empty() || !question.front().takesMore) return {};
-        const base::Time next = question.back().createAt + kBetweenPictures;
-        if (next > base::Now()) return next;
-        log_.Close(Execution().Record().project, question.front().executionUid);
-        return {};
-    }
-
     // What the person has sent behind the first message.
     void AddMore(const chat::Bot& bot, const chat::ChatBot& command, ai::BotAppResponseData& output) const {
         if (Execution().IsTest()) return;
-        for (const chat::TelegramMsg& each : Question() | std::views::drop(1)) {
+        const std::vector<chat::TelegramMsg> question = turns_.QuestionOf(Execution().Record());
+        if (question.size() < 2) return;
+        for (const chat::TelegramMsg& each : question | std::views::drop(1)) {
             if (each.msg.empty()) continue;
             const auto more = platform_.Describe(bot, json::To<json::Object>(json::Parse(each.msg)), command.keyword);
             output.command += "\n" + more.command;
@@ -108,14 +91,14 @@ private:
 
     // Whoever has written waits for an answer.
     void Tell(const chat::ChatMessage& message, const std::string& problem) const try {
-        platform_.Say(message.chat, "===== agent =====", problem, StopToken());
+        platform_.Say(message.chat, "", problem, StopToken());
         chats_.NoteAnswer(Execution(), message.chat.id);
     } catch (const base::Error& error) {
         Warn(fmt::format("the sender can't be told: {}", error.what()));
     }
 
     chat::Bots& bots_;
-    chat::MessageLog& log_;
+    chat::AgentTurns& turns_;
     chat::RunChats& chats_;
     const chat::ChatTexts& texts_;
     chat::Platform& platform_;
