@@ -375,11 +375,13 @@ test("a long text that a restart cuts off goes on where it was, and ends with a 
   }
 });
 
-test("nobody answers while the workflow is off", async () => {
+test("while the workflow is off, whoever writes is told so, and who only comes isn't", async () => {
   const account = wecom.addAccount("Closed");
-  const id = await serve(account, echo);
+  const id = await serve(account, echo, { msg_type: ["text", "event/enter_session"] });
   await owner.post("/v1/workflow/enabled", { id });
+  await wecom.enter(server, account, "ada");
   await wecom.write(server, account, "anybody?");
+  assert.match((await nextSent()).text.content, /Not Enable/);
   await settled();
   await owner.post("/v1/workflow/enabled", { id });
   await wecom.write(server, account, "and now?");

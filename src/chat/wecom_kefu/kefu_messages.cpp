@@ -159,10 +159,11 @@ json::Object KefuMessages::SyncMsg(const Bot& bot, const WeiXinKeFu& account, st
     }
 }
 
-// Only one workflow is bound to the account and switched on.
+// Only one workflow is bound to the account and switched on. While none is, customers hear so.
 std::optional<KefuMessages::Target> KefuMessages::TargetOf(const Bot& bot, const std::string& open_kfid) {
-    for (ChatBot& command : services_.commands.OfBot(services_.platform.key, open_kfid)) {
-        if (!command.enabled) continue;
+    std::vector<ChatBot> commands = services_.commands.OfBot(services_.platform.key, open_kfid);
+    std::ranges::stable_partition(commands, &ChatBot::enabled);
+    for (ChatBot& command : commands) {
         auto own = services_.bots.Find(services_.platform, command.project, command.credId);
         const auto workflow = services_.workflows.GetWorkflow(command.workflowId);
         if (own && workflow && CompanyOf(*own) == CompanyOf(bot))
