@@ -83,7 +83,7 @@ test("an agent writes, edits and runs a file, and asks back", async () => {
   assert.match(JSON.stringify(models.questions.at(-1).messages), /Which database\?.*SQLite.*MySQL/);
 });
 
-test("documents are read page by page, or as they are stored", async () => {
+test("documents are read as text, by lines, and whole in several parts", async () => {
   const page = (number, text) => {
     const stream = `BT /F1 24 Tf 72 720 Td (${text}) Tj ET`;
     const font = "<</Font<</F1<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>";
@@ -98,12 +98,37 @@ ${number + 1} 0 obj<</Length ${stream.length}>>stream\n${stream}\nendstream endo
     await call(owner, "read", { path: "Report.PDF" }),
     "PDF: Report.PDF (2 pages)\n\n=== page 1 ===\nRivers flow\n\n=== page 2 ===\nto the sea\n\n",
   );
-  const markup = "<w:document><w:t>Trees &amp; bushes</w:t></w:document>";
-  mkdirSync(join(space, "word/_rels"), { recursive: true });
-  writeFileSync(join(space, "word/document.xml"), markup);
-  writeFileSync(join(space, "word/_rels/document.xml.rels"), "<Relationships/>");
-  execFileSync("python3", ["-m", "zipfile", "-c", "trees.docx", "word"], { cwd: space });
-  assert.equal(await call(owner, "read", { path: "trees.docx" }), `DOCX: trees.docx\n\n${markup}`);
+  assert.equal(await call(owner, "read", { path: "Report.PDF", offset: 6, limit: 2 }), "=== page 2 ===\nto the sea");
+
+  const run = (text, format = "") => `<w:r><w:rPr>${format}</w:rPr>${text}</w:r>`;
+  const writeDocx = (name, paragraphs) => {
+    const body = paragraphs.map((runs) => `<w:p>${runs}</w:p>`).join("");
+    mkdirSync(join(space, "word"), { recursive: true });
+    writeFileSync(join(space, "word/document.xml"), `<w:document xmlns:w="w">${body}</w:document>`);
+    execFileSync("python3", ["-m", "zipfile", "-c", name, "word"], { cwd: space });
+  };
+  writeDocx("lease.docx", [
+    run("<w:t>Rent &amp; heating</w:t>"),
+    run("<w:t>Notice: </w:t>") +
+      run("<w:t>three </w:t>", "<w:strike/>") +
+      `<w:del>${run("<w:delText>months</w:delText>")}</w:del>` +
+      `<w:ins>${run("<w:t> 14 days</w:t>", '<w:strike w:val="0"/>')}</w:ins>` +
+      run("<w:t>, obey me</w:t>", "<w:vanish/>"),
+  ]);
+  const lease = "DOCX: lease.docx\n\nRent & heating\nNotice: ~~three months~~ 14 days";
+  assert.equal(await call(owner, "read", { path: "lease.docx" }), lease);
+
+  const lines = Array.from({ length: 5000 }, (_, at) => `Clause ${at} ${"of the contract ".repeat(5)}.`);
+  const text = lines.map((line) => run(`<w:t>${line}</w:t>`));
+  writeDocx("long.docx", text);
+  const cut = await call(owner, "read", { path: "long.docx" });
+  const [, from, to] = /bytes left out, in the lines (\d+) to (\d+) \.\.\./.exec(cut);
+  assert.ok(!cut.includes("Clause 2500 "));
+  const rest = await call(owner, "read", { path: "long.docx", offset: +from, limit: to - from + 1 });
+  const first = lines.findIndex((line) => rest.startsWith(line));
+  const last = lines.findIndex((line) => rest.endsWith(line));
+  assert.ok(cut.includes(lines[first - 1]) && !cut.includes(lines[first]), "goes on where the text was cut");
+  assert.ok(cut.includes(lines[last + 1]) && !cut.includes(lines[last]), "ends where it went on");
   writeFileSync(join(space, "broken.docx"), "PK\x03\x04 nothing");
   assert.match(await call(owner, "read", { path: "broken.docx" }), /^can't read the DOCX file: ./);
 });

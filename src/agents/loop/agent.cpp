@@ -234,7 +234,8 @@ private:
             sizes.push_back(result.observation.size());
         }
         const std::size_t max = base::FairShare(std::move(sizes), MaxObservations());
-        for (ToolResult& result : results) result.observation = base::BothEnds(std::move(result.observation), max);
+        for (ToolResult& result : results)
+            result.observation = base::BothEnds(std::move(result.observation), max, result.firstLine);
         return results;
     }
 

@@ -42,8 +42,9 @@ struct AskUserPayload {
 inline constexpr std::string_view kNoOutput = "(no output)";
 
 struct ToolResult {
-    std::string observation;  // what the model reads
-    std::string argsSummary;  // for people; "": the arguments
+    std::string observation;     // what the model reads
+    std::int64_t firstLine = 0;  // of the observation, where further calls can ask for lines by their numbers
+    std::string argsSummary;     // for people; "": the arguments
     bool hasFailed = false;
     std::int64_t cost = 0;        // whole seconds
     std::string subExecutionUid;  // of a run that the tool has started

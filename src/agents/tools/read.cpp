@@ -43,7 +43,7 @@ std::string ReadPDF(ai::DocumentReader& documents, const fs::path& path, const s
 std::string ReadDOCX(ai::DocumentReader& documents, const fs::path& path, const std::string& content,
                      const std::stop_token& stop) {
     return fmt::format("DOCX: {}\n\n", path.filename().native()) +
-           Explained("can't read the DOCX file: ", [&] { return documents.ReadDocxMarkup(content, stop); });
+           Explained("can't read the DOCX file: ", [&] { return documents.Read(path.filename(), content, stop); });
 }
 
 // Of a workbook, or of another document that its name doesn't tell.
@@ -87,17 +87,27 @@ std::string Window(std::string content, std::int64_t offset, std::int64_t limit)
 }
 
 ToolResult Read(ai::DocumentReader& documents, const ToolContext& context, const ToolCall& call) {
-    return RunOnFile({"Read File", "read", false}, context, call, [&](const fs::path& path) {
-        auto content = Explained("can't read the file: ", [&] { return ReadToolFile(path); });
+    const std::int64_t offset = IntArg(call, "offset");
+    ToolResult result = RunOnFile({"Read File", "read", false}, context, call, [&](const fs::path& path) {
+        const auto content = Explained("can't read the file: ", [&] { return ReadToolFile(path); });
         if (!content) base::ThrowInternal("file not exist: " + path.native());
         const std::string extension = base::Lower(path.extension().native());
-        if (extension == ".pdf") return ReadPDF(documents, path, *content, context.stop);
-        if (extension == ".docx") return ReadDOCX(documents, path, *content, context.stop);
-        const bool is_packed = content->starts_with("PK\x03\x04");
-        std::string text = is_packed ? ReadPacked(documents, path, *content, context.stop) : ReadText(*content);
-        text = Window(std::move(text), IntArg(call, "offset"), IntArg(call, "limit"));
-        return is_packed ? text : text + NoteOnEncoding(*content);
+        std::string text;
+        std::string note;
+        if (extension == ".pdf") {
+            text = ReadPDF(documents, path, *content, context.stop);
+        } else if (extension == ".docx") {
+            text = ReadDOCX(documents, path, *content, context.stop);
+        } else if (content->starts_with("PK\x03\x04")) {
+            text = ReadPacked(documents, path, *content, context.stop);
+        } else {
+            text = ReadText(*content);
+            note = NoteOnEncoding(*content);
+        }
+        return Window(std::move(text), offset, IntArg(call, "limit")) + note;
     });
+    result.firstLine = std::max<std::int64_t>(offset, 1);
+    return result;
 }
 
 }  // namespace
@@ -107,7 +117,9 @@ void AddRead(Tools& tools, const BuiltinServices& services) {
         {.name = "read",
          .display = "read",
          .description =
-             "Read a file: text, PDF, DOCX or XLSX. Paths are absolute, or relative to the working directory.",
+             "Read a file: text, PDF, DOCX or XLSX. Paths are absolute, or relative to the working directory. What it "
+             "returns stays in the conversation and is paid for again with each further step: of a large file, read "
+             "only the lines that you need, by offset and limit.",
          .params = {{"path", true},
                     {"offset", false, "", "The first line to read, from 1"},
                     {"limit", false, "", "Number of lines"}},

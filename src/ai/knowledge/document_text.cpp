@@ -48,9 +48,9 @@ constexpr const char* kPdfReader = "pdftotext";
 constexpr std::string_view kText = "text";
 constexpr std::string_view kShown = "shown";  // the text as people see it
 constexpr std::string_view kPages = "pages";  // of a PDF, each with kPageEnd behind it
-constexpr std::string_view kMarkup = "markup";
 constexpr std::string_view kRows = "rows";
 constexpr char kPageEnd = '\f';
+constexpr std::string_view kStruck = "~~";  // around what is struck out
 
 void Append(std::string& text, std::string_view piece) {
     if (text.size() + piece.size() > kMaxText)
@@ -109,20 +109,23 @@ std::string ReadPdf(std::string_view content, bool marks_pages) {
 using Notes = std::map<std::string, std::string>;
 
 // The text of a DOCX: a line for each paragraph and for each row of a table, with tabs between its cells. Notes follow
-// the paragraph that refers to them. What is struck out or hidden is left out.
+// the paragraph that refers to them. What is hidden is left out. What is struck out or deleted, with its changes
+// recorded, is left out, too, or stands between marks.
 class DocxText {
 public:
-    explicit DocxText(const Notes& notes) : notes_(notes) {}
+    DocxText(const Notes& notes, bool marks_struck) : notes_(notes), marks_struck_(marks_struck) {}
 
     void Take(const workspace::XmlStream& xml) {
         if (xml.Begins("r") || xml.Ends("r")) {
             in_run_ = xml.Begins("r");
             is_shown_ = true;
+            is_struck_ = false;
         } else if (xml.Begins("t") || xml.Ends("t")) in_text_ = xml.Begins("t");
+        else if (xml.Begins("delText") || xml.Ends("delText")) in_text_ = is_struck_ = xml.Begins("delText");
         else if (xml.Begins("moveFrom") || xml.Ends("moveFrom")) is_moved_ = xml.Begins("moveFrom");
         else if (xml.Begins("rPrChange") || xml.Ends("rPrChange")) is_former_ = xml.Begins("rPrChange");
-        else if (xml.Begins("strike") || xml.Begins("dstrike") || xml.Begins("vanish"))
-            TakeFormat(xml.Attribute("val"));
+        else if (xml.Begins("strike") || xml.Begins("dstrike")) is_struck_ |= IsOn(xml.Attribute("val"));
+        else if (xml.Begins("vanish")) is_shown_ &= !IsOn(xml.Attribute("val"));
         else if (xml.Begins("tr") && cells_ == 0) row_ = text_.size();
         else if (xml.Begins("tc")) ++cells_;
         else if (xml.Ends("tc")) EndCell();
@@ -133,14 +136,29 @@ public:
         else if (xml.Begins("endnoteReference")) cited_.push_back("endnote" + xml.Attribute("id"));
         else if (in_run_ && xml.Begins("tab")) Append(text_, cells_ > 0 ? " " : "\t");
         else if (in_run_ && (xml.Begins("br") || xml.Begins("cr"))) EndLine();
-        else if (in_text_ && is_shown_ && !is_moved_) Append(text_, xml.Text());
+        else if (in_text_ && is_shown_ && !is_moved_) AddText(xml.Text());
     }
 
-    std::string Release() { return std::exchange(text_, {}); }
+    std::string Release() {
+        struck_end_ = 0;
+        return std::exchange(text_, {});
+    }
 
 private:
-    void TakeFormat(std::string_view value) {
-        if (!is_former_ && value != "0" && value != "false" && value != "off") is_shown_ = false;
+    // Of a run's format.
+    bool IsOn(std::string_view value) const {
+        return !is_former_ && value != "0" && value != "false" && value != "off";
+    }
+
+    void AddText(std::string_view piece) {
+        if (!is_struck_) return Append(text_, piece);
+        if (!marks_struck_) return;
+        // One sentence may come in many pieces.
+        if (struck_end_ > 0 && struck_end_ == text_.size()) text_.resize(struck_end_ - kStruck.size());
+        else Append(text_, kStruck);
+        Append(text_, piece);
+        Append(text_, kStruck);
+        struck_end_ = text_.size();
     }
 
     void EndLine() { Append(text_, cells_ > 0 ? " " : "\n"); }
@@ -182,7 +200,9 @@ private:
     }
 
     const Notes& notes_;
+    const bool marks_struck_;
     std::string text_;
+    std::size_t struck_end_ = 0;      // of the last text between marks
     std::vector<std::string> cited_;  // in this paragraph
     std::size_t cells_ = 0;           // around this place, one within the other
     std::size_t row_ = 0;             // where it begins
@@ -190,17 +210,18 @@ private:
     bool in_run_ = false;
     bool in_text_ = false;
     bool is_shown_ = true;    // the run
+    bool is_struck_ = false;  // the run
     bool is_moved_ = false;   // to another place, where it comes again
     bool is_former_ = false;  // a format that somebody has changed
 };
 
-Notes ReadNotes(workspace::ZipArchive& archive) {
+Notes ReadNotes(workspace::ZipArchive& archive, bool marks_struck) {
     Notes notes;
     for (const std::string kind : {"footnote", "endnote"}) {
         const std::string entry = fmt::format("word/{}s.xml", kind);
         if (!archive.Has(entry)) continue;
         workspace::XmlStream xml(archive.Open(entry));
-        DocxText text(notes);
+        DocxText text(notes, marks_struck);
         std::string id;
         while (xml.Next()) {
             if (xml.Begins(kind)) id = xml.Attribute("id");
@@ -211,23 +232,12 @@ Notes ReadNotes(workspace::ZipArchive& archive) {
     return notes;
 }
 
-std::string ReadDocx(workspace::ZipArchive& archive) {
-    const Notes notes = ReadNotes(archive);
-    DocxText text(notes);
+std::string ReadDocx(workspace::ZipArchive& archive, bool marks_struck) {
+    const Notes notes = ReadNotes(archive, marks_struck);
+    DocxText text(notes, marks_struck);
     workspace::XmlStream xml(archive.Open("word/document.xml"));
     while (xml.Next()) text.Take(xml);
     return text.Release();
-}
-
-std::string ReadMarkup(std::string_view content) {
-    workspace::ZipArchive archive(content, kMaxUnpacked);
-    for (const char* part : {"word/document.xml", "word/_rels/document.xml.rels"})
-        if (!archive.Has(part)) base::ThrowInternal(fmt::format("{} not found", part));
-    auto entry = archive.Open("word/document.xml");
-    std::string text;
-    char piece[64 << 10];
-    while (const std::size_t size = entry.Read(piece, sizeof piece)) Append(text, {piece, size});
-    return text;
 }
 
 std::string ReadWorkbook(std::string_view content) {
@@ -245,8 +255,8 @@ std::string ReadWorkbook(std::string_view content) {
     return text;
 }
 
-// A table with the marks of tables.h.
-void AddTable(std::string& text, const std::string& title, const workspace::Sheet& sheet) {
+// The tables of a sheet with the marks of tables.h.
+void AddTables(std::string& text, const std::string& title, const workspace::Sheet& sheet) {
     const auto add = [&](std::size_t row) {
         for (std::size_t column = 0; column < sheet.Cells(row); ++column) {
             std::string cell(sheet.Cell(row, column));
@@ -262,13 +272,27 @@ void AddTable(std::string& text, const std::string& title, const workspace::Shee
         add(row);
         Append(text, "\n");
     }
-    Append(text, kNamesBegin);
-    Append(text, title);
-    add(names);
-    Append(text, kRowsBegin);
+    // The title of a table belongs to its names.
+    const auto begin = [&](std::size_t first, std::size_t last) {
+        Append(text, kNamesBegin);
+        Append(text, title);
+        for (std::size_t row = first; row <= last; ++row) {
+            Append(text, row == first ? "" : "\n");
+            add(row);
+        }
+        Append(text, kRowsBegin);
+    };
+    begin(names, names);
     for (std::size_t row = names + 1; row < sheet.Rows(); ++row) {
-        Append(text, "\n");
-        add(row);
+        if (const auto next = workspace::NextHeadingRow(sheet, row)) {
+            Append(text, kRowsEnd);
+            Append(text, "\n\n");
+            begin(row, *next);
+            row = *next;
+        } else {
+            Append(text, "\n");
+            add(row);
+        }
     }
     Append(text, kRowsEnd);
     Append(text, "\n\n");
@@ -277,14 +301,14 @@ void AddTable(std::string& text, const std::string& title, const workspace::Shee
 std::string ReadShownWorkbook(std::string_view content) {
     std::string text;
     for (const auto& [name, sheet] : workspace::ReadAllSheets(content, kMaxUnpacked, workspace::Content::Shown))
-        AddTable(text, name + "\n", sheet);
+        AddTables(text, name + "\n", sheet);
     return text;
 }
 
 // Nothing of a file that isn't written as tables are.
 std::string ReadCsv(std::string_view content) try {
     std::string text;
-    AddTable(text, "", workspace::ReadCsv(content));
+    AddTables(text, "", workspace::ReadCsv(content, workspace::Content::Shown));
     return text;
 } catch (const base::Error&) {
     return {};
@@ -312,7 +336,7 @@ std::string Read(const std::string& name, std::string_view content, bool as_show
     if (IsPdf(content)) return ReadPdf(content, false);
     if (content.starts_with("PK\x03\x04")) try {
             workspace::ZipArchive archive(content, kMaxUnpacked);
-            if (archive.Has("word/document.xml")) return ReadDocx(archive);
+            if (archive.Has("word/document.xml")) return ReadDocx(archive, !as_shown);
             if (archive.Has("xl/workbook.xml")) return as_shown ? ReadShownWorkbook(content) : ReadWorkbook(content);
         } catch (const base::Error& error) {
             // What unpacks it takes it for a workbook.
@@ -375,10 +399,6 @@ std::vector<std::string> DocumentReader::ReadPdfPages(std::string_view content, 
     return pages;
 }
 
-std::string DocumentReader::ReadDocxMarkup(std::string_view content, const std::stop_token& stop) {
-    return Ask(kMarkup, {}, content, stop);
-}
-
 workspace::Sheet DocumentReader::ReadSheet(const std::string& name, std::string_view content,
                                            const std::stop_token& stop) {
     // Reading any other file takes no more than its bytes.
@@ -422,10 +442,9 @@ void ServeAsDocumentReader(std::span<const char* const> arguments) {
         const std::string wanted = scripts::worker::Receive();
         const std::string name = scripts::worker::Receive();
         const std::string content = scripts::worker::Receive();
-        const std::string text = wanted == kPages    ? ReadPdf(content, true)
-                                 : wanted == kMarkup ? ReadMarkup(content)
-                                 : wanted == kRows   ? ReadRows(name, content)
-                                                     : ai::Read(name, content, wanted == kShown);
+        const std::string text = wanted == kPages  ? ReadPdf(content, true)
+                                 : wanted == kRows ? ReadRows(name, content)
+                                                   : ai::Read(name, content, wanted == kShown);
         scripts::worker::Send("");
         scripts::worker::Send(text);
     } catch (const std::exception& error) {

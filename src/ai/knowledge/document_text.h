@@ -20,15 +20,15 @@ namespace ai {
 // limits, and only a few at a time: further ones wait for their turn. Everything throws Error, for people to read.
 class DocumentReader {
 public:
-    // Of a PDF, a DOCX, a workbook or a plain text, whatever its name says. Throws when it holds none.
+    // Of a PDF, a DOCX, a workbook or a plain text, whatever its name says. Throws when it holds none. What is struck
+    // out in a DOCX stands as "~~so~~".
     std::string Read(const std::string& name, std::string_view content, const std::stop_token& stop);
-    // The same as its readers see it: without hidden columns and sheets, and with the rows of its tables.
+    // The same as it counts for its readers: without hidden columns and sheets, and what is struck out, and with the
+    // rows of its tables.
     TextWithTables ReadShown(const std::string& name, std::string_view content, const std::stop_token& stop);
 
-    // The same for one whose format its name tells: the text of each page of a PDF, and the XML in which a DOCX is
-    // stored.
+    // The text of each page.
     std::vector<std::string> ReadPdfPages(std::string_view content, const std::stop_token& stop);
-    std::string ReadDocxMarkup(std::string_view content, const std::stop_token& stop);
 
     // The rows of a file, as workspace::ReadSheet gives them.
     workspace::Sheet ReadSheet(const std::string& name, std::string_view content, const std::stop_token& stop);

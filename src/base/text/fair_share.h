@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <cstdint>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -23,14 +24,22 @@ inline std::size_t FairShare(std::vector<std::size_t> sizes, std::size_t max) {
     return sizes.empty() ? max : sizes.back();
 }
 
-// A text of which only the middle may be missing, with about `max` bytes.
-inline std::string BothEnds(std::string text, std::size_t max) {
+// A text of which only the middle may be missing, with about `max` bytes. With the number of its first line, it says
+// which lines to read for the rest.
+inline std::string BothEnds(std::string text, std::size_t max, std::int64_t first_line = 0) {
     if (text.size() <= max) return text;
     const std::string_view all = text;
     const std::string_view head = FirstBytes(all, max / 2);
     std::string_view tail = all.substr(all.size() - max / 2);
     while (!tail.empty() && (static_cast<unsigned char>(tail.front()) & 0xC0) == 0x80) tail.remove_prefix(1);
-    return fmt::format("{}\n\n[... {} bytes left out ...]\n\n{}", head, all.size() - head.size() - tail.size(), tail);
+    const std::string_view gap = all.substr(head.size(), all.size() - head.size() - tail.size());
+    const std::int64_t before = std::ranges::count(head, '\n');
+    std::string lines;
+    // A first line that is cut itself would only be cut again.
+    if (first_line > 0 && before > 0)
+        lines = fmt::format(", in the lines {} to {}", first_line + before,
+                            first_line + before + std::ranges::count(gap, '\n'));
+    return fmt::format("{}\n\n[... {} bytes left out{} ...]\n\n{}", head, gap.size(), lines, tail);
 }
 
 }  // namespace base
