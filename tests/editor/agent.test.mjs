@@ -412,20 +412,22 @@ test("a file that the agent has made is downloaded, and its letter keeps its lin
   models.answer = ({ messages }) => {
     const { role, text } = messages.at(-1);
     if (role !== "tool")
-      return { calls: [{ name: "write", args: { path: "out/my table #1 (new).csv", content: "a,b" } }] };
+      return { calls: [{ name: "write", args: { path: "out/my chart #1 (new).svg", content: "<svg/>" } }] };
     const [path] = /\/.*/.exec(text);
-    const links = `[Your table](<${path}>), [once more](out/my table #1 (new).csv), [and again](sandbox:${path})`;
-    return { text: `${links}\n\nKind regards\nAda` };
+    const links = `[Your chart](<${path}>), [once more](out/my chart #1 (new).svg), [and again](sandbox:${path})`;
+    const pictures = `![as a picture](<${path}>), ![with blanks](out/my chart #1 (new).svg)`;
+    return { text: `${links}\n\n${pictures}\n\nKind regards\nAda` };
   };
   await beginAnew();
-  await say("Make a table");
-  for (const name of ["Your table", "once more", "and again"]) {
+  await say("Make a chart");
+  for (const name of ["Your chart", "once more", "and again", "as a picture", "with blanks"]) {
     const [file] = await Promise.all([
       page.waitForEvent("download"),
       page.getByRole("link", { name, exact: true }).click(),
     ]);
-    assert.equal(file.suggestedFilename(), "my table #1 (new).csv");
+    assert.equal(file.suggestedFilename(), "my chart #1 (new).svg");
   }
+  assert.equal(await page.locator("article p").nth(-2).innerText(), "as a picture, with blanks");
   assert.equal(await page.locator("article p").last().innerText(), "Kind regards\nAda");
 });
 

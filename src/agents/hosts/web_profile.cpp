@@ -21,12 +21,12 @@ namespace {
 
 constexpr std::string_view kImageRule =
     "- When you create an image for the user, save it under {{file_storage_path}} and mention its path. The chat "
-    "displays those image files inline.";
+    "displays PNG, JPEG, GIF, WebP and BMP files of up to 5 MB inline, but no SVG.";
 constexpr std::string_view kFormulaRule = "\n- Write formulas as plain text: the chat doesn't display LaTeX.";
 // Pages download only what lies in the project.
 constexpr std::string_view kFileRule =
-    "\n- When you create another file for the user, save it there, too, and link to it by its whole path: "
-    "[report.csv](<{{file_storage_path}}/report.csv>). The chat downloads it.";
+    "\n- When you create another file for the user, such as an SVG, or an image to download, save it there, too, and "
+    "link to it by its whole path: [report.csv](<{{file_storage_path}}/report.csv>). The chat downloads it.";
 constexpr std::string_view kKnowledgeIntroduction =
     "These knowledge bases hold pre-indexed documents. When a question may be answered from them, call "
     "search_knowledge with the knowledge base ID.\n\n";

@@ -36,12 +36,15 @@ markdown.renderer.rules.fence = markdown.renderer.rules.code_block = (tokens, at
 
 markdown.renderer.rules.text = (tokens, at) => breakable(tokens[at]!.content).map(escapeHtml).join("<wbr>");
 
-// Pictures of the project show below the text; one from elsewhere would tell its server who reads this.
-markdown.renderer.rules.image = (tokens, at) => {
+// Pictures of the project show below the text if a browser can draw them, and can be downloaded here. One from elsewhere
+// would tell its server who reads this.
+markdown.renderer.rules.image = (tokens, at, _options, env: Context) => {
   const { content, attrGet } = tokens[at]!;
   const source = attrGet.call(tokens[at], "src") ?? "";
   const words = escapeHtml(content || source);
-  return /^https?:/.test(source) ? `<a href="${escapeHtml(source)}">${words}</a>` : words;
+  const path = env.isAnswer ? pathIn(source) : "";
+  const address = path ? downloadAddress(path, session.project) : source;
+  return path || /^https?:/.test(source) ? `<a href="${escapeHtml(address)}">${words}</a>` : words;
 };
 
 // In an answer, lines end where the model has ended them, as in a letter. Those of skills are only wrapped.
@@ -76,6 +79,7 @@ markdown.inline.ruler.before("link", "file_link", (state, silent) => {
   const [whole, words, path] = fileLink.exec(near) ?? [];
   if (!whole || !words || !path?.trim().includes(" ")) return false;
   if (!silent) {
+    state.pending = state.pending.replace(/!$/, ""); // of a picture
     state.push("link_open", "a", 1).attrs = [["href", path.trim()]];
     state.push("text", "", 0).content = words;
     state.push("link_close", "a", -1);
