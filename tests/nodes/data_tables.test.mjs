@@ -193,7 +193,13 @@ test("a broken file changes nothing, not even when it was to replace the rows", 
   const workbook = new Workbook();
   workbook.addWorksheet("A").addRows([["name"], ["x"], ["y"]]);
   const whole = await workbook.xlsx.writeBuffer();
+  const uncalculated = new Workbook();
+  const formula = { formula: "A3&A3" };
+  uncalculated
+    .addWorksheet("A")
+    .addRows([[formula], [], ["name", "twice"], ["x", { ...formula, result: "xx" }], ["y", formula]]);
   const files = [
+    ["a.xlsx", await uncalculated.xlsx.writeBuffer(), /formulas in column twice have no results/],
     ["a.csv", "name,new\nx,1\nx,2\n", /unique/],
     ["a.csv", "name,new\nx\n", /line 2/],
     ["a.csv", "id,created_at\n1,2\n", /no valid columns/],

@@ -26,6 +26,10 @@ public:
     std::size_t Line(std::size_t row) const { return sheet_.Line(row); }
     std::string_view Cell(std::size_t row, std::size_t column) const { return sheet_.Cell(row, column); }
     bool IsValue(std::size_t row, std::size_t column) const { return sheet_.IsValue(row, column); }
+    // Whether it holds formulas in the place of values.
+    bool LacksResults(std::size_t column) const {
+        return column < sheet_.formulaEnds.size() && sheet_.formulaEnds[column] > heading_;
+    }
 
     // The filled lines above the heading.
     std::vector<std::int64_t> LinesAbove() const {

@@ -42,6 +42,9 @@ Comparison Compare(const OpenDataTable& table, const FileRows& file, const Notat
         else if (file.Find(name) != column) reason = "repeated";
         if (reason.empty()) {
             has_columns = true;
+            if (file.LacksResults(column))
+                base::ThrowInvalid(fmt::format("the formulas in column {} have no results", name),
+                                   base::OnPages("data_import.no_results").With("column", name));
             if (table.FindColumn(name)) continue;
             if (name.size() > kMaxHeadingBytes)
                 base::ThrowInvalid(

@@ -72,6 +72,8 @@ std::string PackSheet(const Sheet& sheet, std::size_t max_bytes) {
     Packer packer(max_bytes);
     packer.Add(sheet.others.size());
     for (const std::string& name : sheet.others) packer.Add(name);
+    packer.Add(sheet.formulaEnds.size());
+    for (const std::size_t end : sheet.formulaEnds) packer.Add(end);
     for (std::size_t row = 0; row < sheet.Rows(); ++row) {
         packer.Add(sheet.Line(row));
         packer.Add(sheet.Cells(row));
@@ -85,6 +87,8 @@ Sheet UnpackSheet(std::string_view packed) {
     Unpacker unpacker(packed);
     Sheet sheet(packed.size());
     for (std::size_t others = unpacker.Number(); others > 0; --others) sheet.others.emplace_back(unpacker.Text());
+    for (std::size_t columns = unpacker.Number(); columns > 0; --columns)
+        sheet.formulaEnds.push_back(unpacker.Number());
     while (unpacker.HasMore()) {
         const std::size_t line = unpacker.Number();
         for (std::size_t cells = unpacker.Number(); cells > 0; --cells) unpacker.MoveCellTo(sheet);

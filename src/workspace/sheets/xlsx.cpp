@@ -234,11 +234,25 @@ private:
             });
         }
         std::string value;
-        bool is_value = false;
+        std::string formula;
+        std::string* part = nullptr;
+        bool has_value = false;
         while (xml.Next() && !xml.Ends("c")) {
-            if (xml.Begins("v") || xml.Ends("v")) is_value = xml.Begins("v");
-            else if (is_value) value += xml.Text();
+            if (xml.Begins("v")) {
+                part = &value;
+                has_value = true;
+            } else if (xml.Begins("f")) {
+                part = &formula;
+                formula = "=";
+            } else if (xml.Ends("v") || xml.Ends("f")) {
+                part = nullptr;
+            } else if (part) {
+                *part += xml.Text();
+            }
         }
+        // Not every program calculates what it writes. The result of a formula may be an empty text.
+        if (!formula.empty() && value.empty() && !(type == "str" && has_value) && !is_struck)
+            return sheet.AddFormula(formula);
         const bool is_text = type == "s" || type == "str";
         const std::string_view shown = ShownValue(value, type, style);
         sheet.AddCell(is_struck ? std::string_view() : shown, !is_text);
