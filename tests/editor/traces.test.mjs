@@ -118,4 +118,13 @@ test("a model's key that its provider refuses is saved, and the dialog says so",
   await dialog.getByRole("button", { name: /Create|Save/ }).click();
   await expectGone(dialog);
   assert.equal((await stored()).length, 1);
+
+  // Whoever leaves then has nothing to lose.
+  await page.getByRole("button", { name: "Support", exact: true }).click();
+  const opened = page.getByRole("dialog", { name: "Support" });
+  await opened.locator("input[type=password]").fill("sk-wrong");
+  await opened.getByRole("button", { name: "Save" }).click();
+  await expectVisible(opened.getByText("This is saved"));
+  await opened.getByRole("button", { name: "Cancel" }).click();
+  await expectGone(opened);
 });

@@ -29,34 +29,23 @@ type NewCredential = Omit<Credential, "id">;
 export const listCredentials = (templates: string[]) => (query: Query) =>
   read<Page<CredentialRow>>("credential/list", { body: { ...query, templates } });
 export const fetchCredential = (id: number) => read<Credential & Versioned>("credential/get", { body: { id } });
-// A new bot is stored even if its platform refuses it, and a model's key if its provider does.
-const refusals = ["credentials.bot_unknown", "credentials.bot_refused", "credentials.key_refused"];
-const isRefused = (refusal: unknown) => refusal instanceof ApiError && refusals.includes(refusal.text?.key ?? "");
-
-// After it was stored. A provider that can't be asked now refuses nothing.
-async function checkKey(credId: number, { template }: NewCredential) {
-  if (template !== "llm-apikey") return;
-  await read("rag/check_key", { body: { credId } }).catch((error) => {
-    if (isRefused(error)) throw error;
-  });
-}
+// A new bot is stored even if its platform refuses it.
+const refusedBots = ["credentials.bot_unknown", "credentials.bot_refused"];
 
 export const credentialThings = {
   fetch: fetchCredential,
-  async change(id: number, credential: NewCredential & { version: string }) {
-    const stored = await call<Versioned>("credential/modify", { body: { ...credential, id } });
-    await checkKey(id, credential);
-    return stored;
-  },
-  async create(credential: NewCredential) {
-    const id = await call<number>("credential/create", { body: credential });
-    await checkKey(id, credential);
-    return id;
-  },
+  change: (id: number, credential: NewCredential & { version: string }) =>
+    call<Versioned>("credential/modify", { body: { ...credential, id } }),
+  create: (credential: NewCredential) => call<number>("credential/create", { body: credential }),
   search: async ({ name, template }: NewCredential) =>
     idsOf(await listCredentials([template])({ keyword: name, limit: 10, offset: 0 })),
-  isMade: isRefused,
+  isMade: (refusal: unknown) => refusal instanceof ApiError && refusedBots.includes(refusal.text?.key ?? ""),
 };
+// Fails when the provider of a stored model's key refuses it. One that can't be asked now refuses nothing.
+export const checkKey = (credId: number) =>
+  read("rag/check_key", { body: { credId } }).catch((error) => {
+    if (error instanceof ApiError && error.text?.key === "credentials.key_refused") throw error;
+  });
 export const deleteCredential = (id: number) => call("credential/delete", { body: { ids: [id] } });
 // Whether nodes of its kind take it that name none.
 export const setDefaultCredential = (id: number, isDefault: boolean) =>
