@@ -150,6 +150,15 @@ test("an article's number finds its row below the names of the columns, also in 
     }
 });
 
+test("rows of a second table stand below its own names, also in a file with a short line", async () => {
+  const parts = Array.from({ length: 60 }, (_, at) => `S-${at};${at + 20};${at + 3}`);
+  const lines = ["Article;Price;Stock", 'BK-1 5";5;7', "Total;5", "", "Spare parts", "Article;Weight;Price", ...parts];
+  const { id } = await add("parts.csv", lines.join("\n"), { chunkSize: 200 });
+  const { chunks } = await owner.get(`/v1/rag/knowledge_chunks/${id}`);
+  assert.match(chunks[0].content, /^Article\tPrice\tStock\nBK-1 5"\t5\t7\nTotal\t5/);
+  for (const { content } of chunks.slice(1)) assert.match(content, /^Spare parts\nArticle\tWeight\tPrice\nS-/);
+});
+
 test("words answer until a document whose provider has changed is read again", async () => {
   const parameters = { product: "openai", api_key: models.keys.openai };
   const key = { name: "Changing", template: "llm-apikey", parameters };
@@ -170,6 +179,11 @@ test("words answer until a document whose provider has changed is read again", a
   }
   assert.equal(await outdated(), undefined);
   assert.equal((await ask(id, "sourdough")).error, "");
+
+  await owner.post("/v1/credential/delete", { ids: [llmCredId] });
+  assert.match((await ask(id, "restart the server")).output.content, /quenrift restart/);
+  const { error } = await owner.post("/v1/rag/update_knowledge", await outdated());
+  assert.equal(error.text.key, "knowledge.no_key");
 });
 
 test("a document that the former version has read is searchable, and read again if it would be read otherwise", async () => {

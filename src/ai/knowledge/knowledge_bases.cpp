@@ -13,6 +13,7 @@
 #include "ai/models/llm_settings.h"
 #include "base/crypto/crypto.h"
 #include "base/log/log.h"
+#include "base/reason.h"
 #include "base/text/utf8.h"
 #include "base/text/values.h"
 #include "config/settings.h"
@@ -167,6 +168,9 @@ KnowledgeBases::Document KnowledgeBases::Read(const std::string& project, const 
 }
 
 EmbeddingModel KnowledgeBases::ModelOf(const std::string& project, std::int64_t credential) {
+    if (!credentials_.GetCreditByIdOrDefaultCred(project, "llm-apikey", credential))
+        base::ThrowInternal(fmt::format("invalid credential id:{}: choose another one", credential),
+                            base::OnPages("knowledge.no_key"));
     const auto key = credentials_.Need<LLMApiKey>(project, "llm-apikey", credential, "knowledge");
     return embeddings_.ModelOf(key.product, key.apiKey);
 }
