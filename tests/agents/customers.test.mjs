@@ -364,6 +364,21 @@ test("whoever calls an agent by an address has files of his own, which go with t
   );
   await person(server).send("POST", `/v1/api/${owner.project}/offers/parent`, {});
   assert.equal(String((await telegram.answer("4713:offers")).document.content), "for Ada");
+
+  // One that goes on alone takes the folder with it.
+  let go;
+  const answered = new Promise((resolve) => (go = resolve));
+  models.answer = async (question) => {
+    await answered;
+    return usual(question);
+  };
+  const begin = node("begin", "workflow-execute", { child_workflow_id, operation: "async", data }, "taken");
+  await offer("early", "standard", begin, node("taken", "workflow-output", { workflow_output: "taken" }));
+  assert.equal((await person(server).send("POST", `/v1/api/${owner.project}/offers/early`, {})).body, "taken");
+  await until(() => left().length === 1, "its agent has no folder");
+  go();
+  await until(() => left().length === 0, "the folder stays");
+  models.answer = usual;
 });
 
 test("each chat has files of its own, and members are known by their Telegram id", async () => {

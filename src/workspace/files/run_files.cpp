@@ -8,6 +8,8 @@
 #include "base/error.h"
 #include "base/log/log.h"
 #include "runs/records/execution_rows.h"
+#include "runs/records/open_run.h"
+#include "runs/records/run_tables.h"
 
 namespace workspace {
 namespace {
@@ -25,6 +27,11 @@ bool LeavesFiles(const workflows::Definition::Node& node) {
                          std::ranges::count(node.type->settings, "sub_workflow", &workflows::NodeSetting::calls) > 0);
 }
 
+// One on "fast" has no row, so nobody can tell.
+bool HasEnded(storage::Connection& connection, const std::string& project, const std::string& uid) {
+    return runs::LocateRun(connection, project, uid) && connection.Count<runs::OpenRun>("where uid=?", uid) == 0;
+}
+
 }  // namespace
 
 std::string RunFiles::SaveFile(const runs::Run& run, const std::string& name, std::string_view content) const {
@@ -38,15 +45,18 @@ std::filesystem::path RunFiles::FolderOfAgents(const std::string& uid) {
 }
 
 void RunFiles::Closed(runs::Run& run) {
-    if (std::ranges::none_of(run.Definition().Nodes(), LeavesFiles)) return;
+    // What a called run leaves may be its caller's.
+    if (!run.link && std::ranges::none_of(run.Definition().Nodes(), LeavesFiles)) return;
     const runs::Execution& record = run.Record();  // one on "fast" has no row
     const base::Folder space = spaces_.Inner(record.project);
-    // Whatever has started the run finds nothing there, but what it has called may go on.
-    if (const auto agents = FolderOfAgents(run.Uid()); space.Find(agents)) {
-        const auto is_origin = [&](storage::Connection& connection) {
-            return runs::FindOrigins(connection, record.project).contains(run.Uid());
+    // The last run that works for the same caller takes the folder with it.
+    const std::string& caller = run.FirstCaller();
+    if (const auto agents = FolderOfAgents(caller); space.Find(agents)) {
+        const auto is_needed = [&](storage::Connection& connection) {
+            return (caller != run.Uid() && !HasEnded(connection, record.project, caller)) ||
+                   runs::FindOrigins(connection, record.project).contains(caller);
         };
-        if (!databases_.OfProject(record.project).Read(is_origin)) space.RemoveAll(agents);
+        if (!databases_.OfProject(record.project).Read(is_needed)) space.RemoveAll(agents);
     }
     if (!space.Find(FolderOf(run.Uid()))) return;
     const std::string& origin = record.firstUid.empty() ? record.pUid : record.firstUid;
