@@ -24,7 +24,9 @@ using namespace std::chrono_literals;
 using Kind = ModelError::Kind;
 
 constexpr auto kIdleLimit = 120s;
-constexpr auto kLoadLimit = 300s;  // a local model may first have to be read from the disk
+// Until the first word of a server of one's own, which may have to read its model from the disk, or a long question
+// slowly.
+constexpr auto kLoadLimit = 300s;
 constexpr auto kWithoutLimit = 24h;
 constexpr std::size_t kMaxStart = 8192;
 
@@ -87,12 +89,14 @@ void TakeEvent(Exchange& exchange, std::string_view text) {
     throw ModelError(Kind::Connection, message, base::Because("model_broken"));
 }
 
-[[noreturn]] void ThrowFailure(const Request& request, const base::Error& error, bool has_begun) {
+[[noreturn]] void ThrowFailure(const Request& request, const base::Error& error, const Exchange& exchange,
+                               bool has_begun) {
     if (request.stop.stop_requested()) throw ModelError(Kind::Canceled, error.what(), {});
     if (request.deadline && Clock::now() >= *request.deadline)
         throw ModelError(Kind::Canceled, error.what(), base::Because("too_slow"));
     base::Reason reason = base::ReasonOf(error);
     if (reason.code == "pairs") reason = base::Because("model_key").At("cred");  // no other header can hold a line end
+    if (reason.code == "too_slow" && !exchange.HasBegun()) throw ModelError(Kind::TimedOut, error.what(), reason);
     if (has_begun || reason.empty() || reason.code == "too_slow" || reason.code == "no_answer")
         ThrowBroken(error.what());
     throw ModelError(Kind::Connection, error.what(), reason);
@@ -118,8 +122,10 @@ void Run(http::Client& client, Exchange& exchange, const Call& call, const std::
     outgoing.timeLimit = kWithoutLimit;
     if (request.deadline)
         outgoing.timeLimit = std::max(1ms, std::chrono::ceil<milliseconds>(*request.deadline - Clock::now()));
-    outgoing.firstByteLimit = call.provider.protocol == "ollama" ? kLoadLimit : kIdleLimit;
+    const bool is_own = call.provider.protocol == "ollama" || call.provider.key == "custom";
+    outgoing.firstByteLimit = is_own ? kLoadLimit : kIdleLimit;
     outgoing.idleLimit = kIdleLimit;
+    outgoing.hasBegun = [&] { return exchange.HasBegun(); };
     outgoing.stop = request.stop;
     outgoing.onBody = [&](std::string_view piece) {
         has_begun = true;
@@ -137,7 +143,7 @@ void Run(http::Client& client, Exchange& exchange, const Call& call, const std::
             throw Refusal{answer.body, answer.status, http::RetryAfter(answer)};
     } catch (const base::Error& error) {
         if (failure) std::rethrow_exception(failure);
-        if (!exchange.IsComplete()) ThrowFailure(request, error, has_begun);
+        if (!exchange.IsComplete()) ThrowFailure(request, error, exchange, has_begun);
     }
     events.End();
     if (!exchange.IsComplete()) throw BrokenOff();

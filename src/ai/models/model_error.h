@@ -16,6 +16,7 @@ public:
         Canceled,    // by the caller's stop or deadline
         Connection,  // no answer, or one that broke off or went silent: another attempt may help
         Refused,     // the provider answered with an error
+        TimedOut,    // no word in time: it may be at work on the answer, and another attempt is paid, too
         Silent,      // it answered again and again without a word
     };
 

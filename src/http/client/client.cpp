@@ -154,6 +154,7 @@ struct Transfer {
     bool isComplete = false;  // as the caller says
     int sendings = 0;
     std::size_t headerBytes = 0;
+    bool hasHead = false;  // whole
     std::size_t bodyBytes = 0;
     Clock::time_point lastByte = Clock::now();  // in either direction
     curl_off_t sentBytes = 0;
@@ -184,9 +185,13 @@ struct Transfer {
         return static_cast<Transfer*>(target)->Body({bytes, size * count}) ? size * count : 0;
     }
 
+    milliseconds SilenceLimit() const {
+        const bool has_begun = headerBytes > 0 && (!request.hasBegun || request.hasBegun());
+        return has_begun ? request.idleLimit : request.firstByteLimit;
+    }
     // How long the peer may still be silent. For the other limits curl wakes up by itself.
     milliseconds Patience() {
-        const milliseconds limit = headerBytes == 0 ? request.firstByteLimit : request.idleLimit;
+        const milliseconds limit = SilenceLimit();
         if (limit == 0ms) return kForever;
         curl_off_t sent = 0;
         curl_easy_getinfo(easy, CURLINFO_SIZE_UPLOAD_T, &sent);
@@ -195,6 +200,12 @@ struct Transfer {
         const auto left = std::chrono::ceil<milliseconds>(lastByte + limit - Clock::now());
         wasSilent = left <= 0ms;
         return std::clamp<milliseconds>(left, 0ms, kForever);
+    }
+
+    bool IsSuccess() const {
+        long status = 0;
+        curl_easy_getinfo(easy, CURLINFO_RESPONSE_CODE, &status);
+        return status >= 200 && status < 300;
     }
 
 private:
@@ -209,6 +220,7 @@ private:
         if (headerBytes > kHeaderLimit) refusal = "the head of the answer is too large";
         const auto colon = line.find(':');
         // Every status line resets the headers: "100 Continue" comes before the real response.
+        hasHead = hasHead || base::Trim(line).empty();
         if (line.starts_with("HTTP/")) response.headers = {};
         else if (colon != line.npos && colon > 0) Field(line.substr(0, colon), base::Trim(line.substr(colon + 1)));
         else if (base::Trim(line).empty()) AskWhetherComplete();
@@ -241,11 +253,6 @@ private:
         AskWhetherComplete();
         lastByte = Clock::now();  // the caller's own time isn't the peer's silence
         return refusal.empty() && !failure && !isComplete;
-    }
-    bool IsSuccess() const {
-        long status = 0;
-        curl_easy_getinfo(easy, CURLINFO_RESPONSE_CODE, &status);
-        return status >= 200 && status < 300;
     }
     void HandOn(std::string_view piece) {
         try {
@@ -288,10 +295,7 @@ std::string Seconds(milliseconds time) { return fmt::format("{:g} s", static_cas
 
 std::string MessageOf(CURLcode result, const Transfer& transfer, const char* words) {
     if (!transfer.refusal.empty()) return transfer.refusal;
-    if (transfer.wasSilent)
-        return fmt::format(
-            "the server was silent for {}",
-            Seconds(transfer.headerBytes == 0 ? transfer.request.firstByteLimit : transfer.request.idleLimit));
+    if (transfer.wasSilent) return fmt::format("the server was silent for {}", Seconds(transfer.SilenceLimit()));
     if (result != CURLE_OPERATION_TIMEDOUT) return *words ? words : curl_easy_strerror(result);
     const milliseconds limit = transfer.request.timeLimit;
     if (transfer.sendings == 0)
@@ -404,9 +408,9 @@ Client::~Client() = default;
 
 namespace {
 
-// One request and its answer, without redirects.
-Response Exchange(Line& line, const Outgoing& request, const std::string& url, milliseconds time,
-                  std::string& location) {
+// One request and its answer, without redirects. `has_succeeded`, also of an answer that doesn't come whole.
+Response Exchange(Line& line, const Outgoing& request, const std::string& url, milliseconds time, std::string& location,
+                  bool& has_succeeded) {
     CURL* const easy = line.easy;
     char words[CURL_ERROR_SIZE] = "";
     Transfer transfer{.request = request, .easy = easy};
@@ -481,6 +485,7 @@ Response Exchange(Line& line, const Outgoing& request, const std::string& url, m
         while (const CURLMsg* message = curl_multi_info_read(line.multi, &left))
             if (message->msg == CURLMSG_DONE) result = message->data.result;
     }
+    if (result == CURLE_OK && !transfer.hasHead) result = CURLE_RECV_ERROR;  // curl takes half a head for an answer
     if (transfer.isComplete) result = CURLE_OK;
     if (result == CURLE_OK) {
         long status = 0;
@@ -490,6 +495,7 @@ Response Exchange(Line& line, const Outgoing& request, const std::string& url, m
         if (IsRedirect(transfer.response.status)) curl_easy_getinfo(easy, CURLINFO_REDIRECT_URL, &next);
         location = next ? next : "";
     }
+    has_succeeded = transfer.IsSuccess();
     curl_multi_remove_handle(line.multi, easy);
     curl_easy_reset(easy);  // the handle outlives the data that its options point to
     if (transfer.failure) throw CallersFailure{transfer.failure};
@@ -537,9 +543,10 @@ Response Client::Send(const Outgoing& first) {
     for (int redirects = 0;; ++redirects) {
         const std::string server = OriginOf(url);
         std::string location;
+        bool has_succeeded = false;
         try {
             const auto left = std::chrono::ceil<milliseconds>(end - Clock::now());  // never ends before `end`
-            Response response = Exchange(*line, request, Part(url, CURLUPART_URL), left, location);
+            Response response = Exchange(*line, request, Part(url, CURLUPART_URL), left, location, has_succeeded);
             if (location.empty()) {
                 DropEncoding(request, response);
                 state_->Return(std::move(line));
@@ -557,7 +564,9 @@ Response Client::Send(const Outgoing& first) {
             std::rethrow_exception(failure.error);
         } catch (const base::Error& error) {
             if (error.what() == kInnerAddress) throw;
-            base::ThrowInternal(fmt::format("{} {}: {}", request.method, server, error.what()), base::ReasonOf(error));
+            std::string message = fmt::format("{} {}: {}", request.method, server, error.what());
+            if (has_succeeded) throw HalfAnswer(std::move(message), base::ReasonOf(error));
+            base::ThrowInternal(std::move(message), base::ReasonOf(error));
         }
     }
 }

@@ -8,6 +8,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/reason.h"
 #include "http/message.h"
 
 namespace http {
@@ -45,15 +46,24 @@ struct Outgoing {
     std::function<void(const std::string& url)> onRedirect;
     std::stop_token stop;  // cancels the request at once
     Access access;
-    // The longest silence before the first byte of the answer, and then between two pieces of it; 0: no such limit.
+    // The longest silence before the answer begins, and then between two pieces of it; 0: no such limit.
     std::chrono::milliseconds firstByteLimit{0};
     std::chrono::milliseconds idleLimit{0};
+    // Whether the answer has begun for who waits for it. Without this, it does with its first byte.
+    std::function<bool()> hasBegun;
     // Called with each piece of a successful answer's body as it arrives, on the caller's thread. Response::body is
     // then empty. An exception ends the request and reaches the caller.
     std::function<void(std::string_view)> onBody;
     // Asked with what has come so far: the head, then with each piece of the body. When it says so, the answer is taken
     // as it stands, and the rest is left: for a stream whose sender keeps it open.
     std::function<bool(const Response&)> isComplete;
+};
+
+// An answer that has begun with a status of success and didn't come whole: the server has read the request.
+class HalfAnswer final : public base::Failure {
+public:
+    HalfAnswer(std::string message, base::Reason reason)
+        : Failure(base::codes::kInternal, std::move(message), std::move(reason)) {}
 };
 
 // An address as it may be shown: without name, password and query.
@@ -78,7 +88,8 @@ public:
 
     // The answer, whatever its status, its body decompressed. Without an answer it throws Error, whose text names the
     // server but never the query, where people put their secrets; its code is kInvalidParams when the request could not
-    // even be made, and it has a Reason where one is known. A POST or PATCH goes out once at most.
+    // even be made, and it has a Reason where one is known. After half an answer it's a HalfAnswer. A POST or PATCH
+    // goes out once at most.
     Response Send(const Outgoing& request);
 
 private:

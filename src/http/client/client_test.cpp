@@ -149,6 +149,19 @@ TEST(ClientTest, SilenceHasALimitOfItsOwn) {
               std::string::npos);
     EXPECT_GT(Clock::now() - began, 900ms);
 
+    // A head or a sign of life at once is no word yet.
+    const Peer busy([](const Peer& self, int socket) {
+        self.Send(socket, "HTTP/1.1 200 OK\r\nContent-Length: 6\r\n\r\n.");
+        std::this_thread::sleep_for(600ms);
+        self.Send(socket, "words");
+    });
+    std::string body;
+    const auto add = [&](std::string_view piece) { body += piece; };
+    const auto has_begun = [&] { return body.size() > 1; };
+    const Outgoing patient{
+        .url = busy.Url(), .firstByteLimit = 10s, .idleLimit = 200ms, .hasBegun = has_begun, .onBody = add};
+    EXPECT_EQ(FailureOf(patient), "status 200");
+
     // A caller who takes his time is no silent peer.
     const Peer quick([](const Peer& self, int socket) {
         self.Send(socket, "HTTP/1.1 200 OK\r\nContent-Length: 6\r\n\r\none");
@@ -240,6 +253,21 @@ TEST(ClientTest, APostIsSentOnceWhenItsConnectionBreaks) {
         EXPECT_EQ(base::ReasonOf(error).code, "no_answer") << error.what();
     }
     EXPECT_EQ(received, 1);
+}
+
+TEST(ClientTest, TellsWhetherASuccessfulAnswerHadBegun) {
+    for (const auto& [answer, has_begun] : {std::pair("", false), std::pair("HTTP/1.1 200 OK\r\nContent-Le", true),
+                                            std::pair("HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\nhalf", true),
+                                            std::pair("HTTP/1.1 500 No\r\nContent-Length: 9\r\n\r\nhalf", false)}) {
+        const Peer peer([&](const Peer& self, int socket) { self.Send(socket, answer); });
+        try {
+            Client().Send({.method = "POST", .url = peer.Url(), .body = "b"});
+            ADD_FAILURE() << "this is no answer: " << answer;
+        } catch (const base::Error& error) {
+            EXPECT_EQ(dynamic_cast<const HalfAnswer*>(&error) != nullptr, has_begun) << answer << error.what();
+            EXPECT_EQ(base::ReasonOf(error).code, "no_answer") << answer << error.what();
+        }
+    }
 }
 
 TEST(ClientTest, StopEndsTheWaitAtOnce) {

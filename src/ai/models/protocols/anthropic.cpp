@@ -57,6 +57,8 @@ public:
         return body;
     }
 
+    bool HasBegun() const override { return HasSpoken() || !inputs_.empty(); }
+
 protected:
     void TakeEvent(const json::Object& event) override {
         const std::string_view type = TextAt(event, "type");

@@ -51,6 +51,8 @@ public:
     bool IsComplete() const { return !completion_.stopReason.empty(); }
     // The caller has got pieces of the answer.
     bool HasSpoken() const { return !completion_.text.empty() || !reasoning_text_.empty(); }
+    // The model has given its first word, or the beginning of a call.
+    virtual bool HasBegun() const { return HasSpoken(); }
     Completion Finish();
     const std::optional<StreamUsage>& UsageSoFar() const { return completion_.usage; }
 

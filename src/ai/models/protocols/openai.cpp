@@ -52,6 +52,8 @@ public:
         return body;
     }
 
+    bool HasBegun() const override { return HasSpoken() || !calls_.empty(); }
+
 protected:
     void TakeEvent(const json::Object& event) override {
         if (const json::Object* usage = ObjectAt(event, "usage")) TakeUsage(*usage);
