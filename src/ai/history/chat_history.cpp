@@ -61,6 +61,11 @@ std::optional<LLMChatHistory> FindNewest(storage::Connection& connection, const 
         conversation.workflowId, conversation.appInstId, conversation.userId, conversation.botType);
 }
 
+Rows SelectSession(storage::Connection& connection, const std::string& id) {
+    return OldestFirst(connection.Select<LLMChatHistory>("where session_id=? and content<>'' order by id desc limit ?",
+                                                         id, kUsualRows));
+}
+
 bool WaitsForAnswer(const LLMChatHistory& newest) {
     return newest.msgType == kQuestion && !newest.isSessionFinish && base::Now() - newest.createAt < kAnswerTime;
 }
@@ -81,10 +86,8 @@ void ChatHistory::DeleteLLMChatHistory(const std::string& project, std::int64_t 
 
 void ChatHistory::ForgetAnswers(const std::string& project, const std::string& execution_uid) {
     databases_.OfProject(project).Write([&](storage::Connection& connection) {
-        // The results of tools are a user's words, too, and name their tool in the log.
         connection.Delete<LLMChatHistory>(
-            "where execution_uid=? and project=? and is_session_finish=0 and (role='assistant' or `log`<>'')",
-            execution_uid, project);
+            "where execution_uid=? and project=? and is_session_finish=0 and role='assistant'", execution_uid, project);
     });
 }
 
@@ -111,8 +114,23 @@ Rows ChatHistory::GetOpenQuestion(const Conversation& conversation) {
     return databases_.OfProject(conversation.project).Read([&](storage::Connection& connection) -> Rows {
         const auto newest = FindNewest(connection, conversation);
         if (!newest || !WaitsForAnswer(*newest)) return {};
-        return OldestFirst(connection.Select<LLMChatHistory>(
-            "where session_id=? and content<>'' order by id desc limit ?", newest->sessionId, kUsualRows));
+        return SelectSession(connection, newest->sessionId);
+    });
+}
+
+Rows ChatHistory::GetUnanswered(const Conversation& conversation, const std::string& execution_uid) {
+    return databases_.OfProject(conversation.project).Read([&](storage::Connection& connection) -> Rows {
+        const auto newest = execution_uid.empty() ? FindNewest(connection, conversation)
+                                                  : connection.Find<LLMChatHistory>(
+                                                        "where execution_uid=? and project=? and workflow_id=? and "
+                                                        "app_inst_id=? order by id desc limit 1",
+                                                        execution_uid, conversation.project, conversation.workflowId,
+                                                        conversation.appInstId);
+        if (!newest || newest->role != "user" || base::Now() - newest->createAt >= kAnswerTime) return {};
+        Rows rows = SelectSession(connection, newest->sessionId);
+        // The results of tools are a user's words, too, and name their tool in the log.
+        const bool has_done_something = std::ranges::any_of(rows, [](const auto& row) { return !row.log.empty(); });
+        return has_done_something ? rows : Rows();
     });
 }
 

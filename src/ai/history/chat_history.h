@@ -26,7 +26,7 @@ public:
 
     std::int64_t AddLLMChatHistory(LLMChatHistory row);
     void DeleteLLMChatHistory(const std::string& project, std::int64_t id);
-    // Leaves only the person's own words of what was said in a run: no answer has reached him.
+    // Leaves only the person's own words and what tools have done of what was said in a run: no answer has reached him.
     void ForgetAnswers(const std::string& project, const std::string& execution_uid);
 
     // The session that is going on: its newest rows up to `limit` (0: all) that are no older than `age`. What a run
@@ -47,6 +47,9 @@ public:
 
     // What was said up to a question (kQuestion) that nobody has answered yet, for nodes that remember nothing else.
     std::vector<LLMChatHistory> GetOpenQuestion(const Conversation& conversation);
+    // The same up to a person's question that got no answer, if tools were used for it. With a run, only what was said
+    // in that one counts, whoever has asked.
+    std::vector<LLMChatHistory> GetUnanswered(const Conversation& conversation, const std::string& execution_uid);
     // The questions of all nodes there that this person hasn't answered yet, the newest first.
     std::vector<LLMChatHistory> GetOpenQuestions(const std::string& project, const std::string& user_id,
                                                  const std::string& bot_type);

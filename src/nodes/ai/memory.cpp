@@ -29,8 +29,10 @@ using Rows = std::vector<ai::LLMChatHistory>;
 // The results of tools are a user's words, too, and name their tool in the log.
 bool IsQuestion(const ai::LLMChatHistory& row) { return row.role == "user" && row.log.empty(); }
 
-// Whoever gets no answer asks again, and so does a retry. The model reads such a question once, and nothing of what an
-// agent did before it failed.
+bool IsFromTool(const ai::LLMChatHistory& row) { return !row.log.empty(); }
+
+// Whoever gets no answer asks again, and so does a retry. The model reads such a question once, but all of an attempt
+// in which it has used a tool: else it would order the same again.
 void ForgetFailures(Rows& rows, const std::string& question, const std::string& run) {
     // Back to the last answer, behind which no tool was used. Some models say theirs beside a tool: to another run,
     // words count as an answer.
@@ -41,7 +43,21 @@ void ForgetFailures(Rows& rows, const std::string& question, const std::string& 
         const bool is_same_run = !run.empty() && begin->executionUid == run;  // rows of deleted runs name none
         const bool has_failed =
             is_same_run || std::ranges::find(begin, end, "assistant", &ai::LLMChatHistory::role) == end;
-        end = has_failed && begin->content == question ? rows.erase(begin, end) : begin;
+        const bool is_gone = has_failed && begin->content == question && std::none_of(begin, end, IsFromTool);
+        end = is_gone ? rows.erase(begin, end) : begin;
+    }
+}
+
+// Where no answer follows on the results of tools, nothing else tells the model whose they are.
+void ExplainUnanswered(Rows& rows) {
+    bool is_unanswered = false;
+    for (auto row = rows.rbegin(); row != rows.rend(); ++row) {
+        if (row == rows.rbegin() || IsQuestion(*std::prev(row))) is_unanswered = IsFromTool(*row);
+        if (!is_unanswered || !IsFromTool(*row)) continue;
+        const auto used = json::To<UsedTool>(json::Parse(row->log));
+        row->content = fmt::format(
+            "[You called the tool {} {}, and were cut off before you could answer. What it did stays done.]\n{}",
+            used.tool, used.arguments, row->content);
     }
 }
 
@@ -83,7 +99,10 @@ std::optional<std::string> Memory::AnswerToNoWords() const {
 
 std::vector<ai::LLMChatHistory> Memory::Stored() const {
     ai::ChatHistory& history = services_.ai.chatHistory;
-    if (!settings_.isKept) return may_ask_ ? history.GetOpenQuestion(conversation_) : std::vector<ai::LLMChatHistory>();
+    if (!settings_.isKept) {
+        Rows rows = may_ask_ ? history.GetOpenQuestion(conversation_) : Rows();
+        return rows.empty() ? history.GetUnanswered(conversation_, may_ask_ ? "" : execution_uid_) : rows;
+    }
     if (!settings_.sumsUp) return history.GetLlmChatHistoryList(conversation_, settings_.maxRows, settings_.age);
     return history.GetActiveLLMChatHistory(conversation_);
 }
@@ -110,6 +129,7 @@ std::vector<ai::Message> Memory::Recall(const ai::Summarizer& summarizer, ai::Me
         rows = Read(question.content);
     // A summary was stored behind the newest rows of its time, but what it sums up was said before them.
     std::ranges::stable_partition(rows, [](const ai::LLMChatHistory& row) { return row.isSummary; });
+    ExplainUnanswered(rows);
     std::vector<ai::Message> messages;
     for (const ai::LLMChatHistory& row : rows) {
         if (!row.isSummary) {

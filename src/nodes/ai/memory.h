@@ -24,6 +24,13 @@ class Catalogues;
 
 namespace nodes {
 
+// What the log of a row names that holds a tool's result.
+struct UsedTool {
+    std::string tool;
+    std::string arguments;
+};
+BOOST_DESCRIBE_STRUCT(UsedTool, (), (tool, arguments))
+
 // What a node remembers of its conversation with one person, as its settings say: the same ones for each kind of node.
 class Memory {
 public:
@@ -51,7 +58,8 @@ public:
     // For one that hasn't reached the person, by what Ask has returned.
     void Withdraw(std::int64_t question) const;
 
-    bool IsKept() const { return settings_.isKept; }  // or does each run stand alone?
+    // Or does each run stand alone? Even then, a model reads what its tools have done for who got no answer.
+    bool IsKept() const { return settings_.isKept; }
     // Where an empty question is the voice note or the sticker of somebody, it asks no model: gives what the node says
     // in place of an answer.
     std::optional<std::string> AnswerToNoWords() const;
