@@ -6,13 +6,15 @@ import { addKey } from "../agents/chats.mjs";
 import { administrator, password, query } from "../api/people.mjs";
 import { node, until } from "../api/trials.mjs";
 import { playTelegram } from "../support/chat/telegram.mjs";
+import { testMachine } from "../support/machine.mjs";
 import { startModels } from "../support/models/peer.mjs";
 import { startServer } from "../support/server.mjs";
 
-let telegram, models, server, owner, key;
+let telegram, models, machine, server, owner, key;
 before(async () => {
   [telegram, models] = await Promise.all([playTelegram(), startModels()]);
-  server = await startServer({ settings: `${telegram.settings}\n${models.settings}` });
+  machine = testMachine();
+  server = await startServer({ settings: `${telegram.settings}\n${models.settings}`, env: machine.env });
   owner = await administrator(server);
   key = await addKey(owner, models);
   for (const [username, telegramID] of Object.entries({ ida: "42", bob: "43" })) {
@@ -24,6 +26,7 @@ after(async () => {
   await server?.stop();
   telegram?.stop();
   models?.stop();
+  machine?.remove();
 });
 
 // A bot of its own, with a workflow that begins with "/go". Resolves to { token, bot, workflow }.
@@ -288,4 +291,56 @@ test("a run fails whose answer Telegram refuses, and the agent doesn't work anew
   assert.equal(run.status, "error");
   assert.match(JSON.stringify(run), /the answer can't be sent to the chat: Forbidden: bot was blocked/);
   assert.equal(models.questions.length, 1);
+});
+
+test("what Telegram takes without a whole answer comes once more, a minute later, and that's it", async () => {
+  const told = telegram.addBot("9:alerts", { fail: [] });
+  const alerts = { telegram_enabled: 1, telegram_bot_token: "9:alerts", telegram_chat_id: "42" };
+  await owner.post("/v1/user/set_alert_setting", { ...alerts, event_execution_error: 1 });
+  const long = ["1", "2"].map((name) => name.repeat(3000)).join("\n");
+  const offers = {
+    "an agent's answer": await offer(agent),
+    "a node's message": await offer(write("Your order is booked")),
+    "a long message": await offer(write(long)),
+    "an agent's question": await offer(agent),
+    "a node's question": await offer(question(), say("out", "{{say.output.0.reply}}")),
+    "a notice": await offer(agent),
+  };
+  const bots = Object.entries(offers).map(([what, { bot }]) => [what, bot]);
+  bots.push(["an alert", told]);
+  for (const [, bot] of bots) bot.fail = Array(99).fill("cut");
+  const counts = () => Object.fromEntries(bots.map(([what, { sent }]) => [what, sent.length]));
+  const once = Object.fromEntries(bots.map(([what]) => [what, 1]));
+  for (const [what, { token, bot }] of Object.entries(offers)) {
+    if (what === "an agent's question")
+      models.replies.push({ calls: [{ name: "ask_followup_question", args: { question: "Which colour?" } }] });
+    if (what === "a notice") models.replies.push({ status: 400, error: "out of order" });
+    await telegram.write(token, "/go");
+    await until(() => bot.sent.length === 1, `${what} doesn't come`);
+  }
+  await until(() => told.sent.length === 1, "nobody is alerted");
+  // Who has read a question may answer it.
+  offers["an agent's question"].bot.fail = ["cut"];
+  await telegram.write(offers["an agent's question"].token, "Blue");
+  await telegram.write(offers["a node's question"].token, "small");
+  assert.equal((await endOf(offers["a node's question"].workflow)).output, "small");
+
+  const pass = async (seconds) => {
+    await server.kill();
+    machine.setClock(seconds);
+    await server.start();
+    await pause(3000);
+  };
+  await pass(0);
+  assert.deepEqual(counts(), once);
+  await pass(61);
+  const twice = { ...Object.fromEntries(bots.map(([what]) => [what, 2])), "a node's question": 1 };
+  assert.deepEqual(counts(), { ...twice, "a long message": 3, "an agent's question": 3 });
+  assert.equal(offers["an agent's question"].bot.sent.at(-1).text, "You said: Blue");
+  for (const seconds of [122, 900, 1800]) await pass(seconds);
+  assert.deepEqual(counts(), { ...twice, "a long message": 4, "an agent's question": 3 });
+  for (const [what, { workflow }] of Object.entries(offers))
+    assert.equal((await endOf(workflow)).status, what === "a notice" ? "error" : "done", what);
+  await owner.post("/v1/user/set_alert_setting", { ...alerts, telegram_enabled: 0 });
+  await pass(0);
 });

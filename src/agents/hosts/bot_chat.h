@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -28,10 +29,12 @@ public:
     struct Unsent {
         std::string text;
         std::string reason;
+        // Set if people have probably got its first message: it goes out once more then, with `is_repeated`.
+        std::chrono::milliseconds pause{0};
     };
     // What the agent says at the end. Returns what the chat can't take now, but may take later. Throws Error for what
     // it never takes. A long answer goes out in pieces: between them, `on_rest` gets what is left.
-    virtual std::optional<Unsent> Answer(const std::string& text,
+    virtual std::optional<Unsent> Answer(const std::string& text, bool is_repeated,
                                          const std::function<void(const std::string&)>& on_rest) = 0;
     // Whether people can read it already, at least in part.
     virtual bool HasBegun(const std::string& /*answer*/) { return false; }

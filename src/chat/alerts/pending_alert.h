@@ -17,10 +17,12 @@ struct PendingAlert {
     std::string failure;          // the JSON of a FailedRun, whose words follow the content
     std::int64_t workflowId = 0;  // whose run has failed
     std::int64_t place = 0;       // those with a lower one go first
+    base::Time repeatAt;          // see Delivery
     base::Time createAt;
 
     static storage::Layout Table();
 };
-BOOST_DESCRIBE_STRUCT(PendingAlert, (), (id, project, channel, title, content, failure, workflowId, place, createAt))
+BOOST_DESCRIBE_STRUCT(PendingAlert, (),
+                      (id, project, channel, title, content, failure, workflowId, place, repeatAt, createAt))
 
 }  // namespace chat

@@ -18,7 +18,7 @@ std::unique_ptr<agents::BotChat> Platform::Talk(const ChatMessage& message, cons
 std::string AgentTalk::Bot() const { return std::string(platform_.key); }
 
 void AgentTalk::Say(const std::string& markdown) {
-    if (!markdown.empty()) platform_.Say(chat_, "===== agent =====", markdown, stop_);
+    if (!markdown.empty()) platform_.Say(chat_, "", markdown, stop_);
 }
 
 bool AgentTalk::TryToSay(const std::string& markdown) try {
@@ -26,7 +26,7 @@ bool AgentTalk::TryToSay(const std::string& markdown) try {
     return true;
 } catch (const base::Error& error) {
     base::log::Error("[{}] an agent can't talk to its chat: {}", platform_.key, error.what());
-    return false;
+    return IsUnconfirmed(error);
 }
 
 bool AgentTalk::HasJustSaid(const std::string& text) const { return base::Trim(text) == base::Trim(step_text_); }
@@ -39,13 +39,17 @@ void AgentTalk::OnStepMarkdown(const std::string& text, const std::string&) {
     step_text_ = TryToSay(visible) ? visible : "";
 }
 
-std::optional<AgentTalk::Unsent> AgentTalk::Answer(const std::string& text,
+std::optional<AgentTalk::Unsent> AgentTalk::Answer(const std::string& text, bool is_repeated,
                                                    const std::function<void(const std::string&)>& on_rest) {
     if (HasJustSaid(text)) return std::nullopt;
     std::string left = text;
     try {
         SendPieces(
-            platform_.PiecesOf(text), [this](const std::string& piece) { Say(piece); },
+            platform_.PiecesOf(text),
+            [&](const std::string& piece) {
+                if (std::exchange(is_repeated, false)) SendAgain([&] { Say(piece); });
+                else Say(piece);
+            },
             [&](const std::string& rest) {
                 left = rest;
                 on_rest(rest);
@@ -53,7 +57,7 @@ std::optional<AgentTalk::Unsent> AgentTalk::Answer(const std::string& text,
         return std::nullopt;
     } catch (const base::Error& error) {
         if (IsFinal(error) && !stop_.stop_requested()) throw;
-        return Unsent{left, error.what()};
+        return Unsent{left, error.what(), IsUnconfirmed(error) ? Unconfirmed::kPause : std::chrono::minutes(0)};
     }
 }
 
@@ -71,6 +75,11 @@ void AgentTalk::OnToolResult(const std::string& title, const std::string& result
                                        texts_("error_message"), error)));
 }
 
-void AgentTalk::SendFile(const base::NamedFile& file) { platform_.SendFile(chat_, file); }
+// The agent would send it again and again.
+void AgentTalk::SendFile(const base::NamedFile& file) try {
+    platform_.SendFile(chat_, file);
+} catch (const Unconfirmed& error) {
+    base::log::Warning("[{}] a file of an agent counts as delivered: {}", platform_.key, error.what());
+}
 
 }  // namespace chat

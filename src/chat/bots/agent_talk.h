@@ -31,7 +31,7 @@ public:
     void SendFile(const base::NamedFile& file) override;
     bool HasBegun(const std::string& answer) override { return HasJustSaid(answer); }
     // Says nothing that the agent has just said while it worked.
-    std::optional<Unsent> Answer(const std::string& text,
+    std::optional<Unsent> Answer(const std::string& text, bool is_repeated,
                                  const std::function<void(const std::string&)>& on_rest) override;
 
 protected:

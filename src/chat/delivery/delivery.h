@@ -25,7 +25,8 @@
 namespace chat {
 
 // Sends messages that wait as rows of a table, each once: a row is deleted when the platform has taken or refused its
-// message. Only after a crash or a broken connection in between may it come again.
+// message. Only after a crash or a broken connection in between may it come again. What is Unconfirmed does so once, at
+// the row's `repeatAt`.
 template <json::Record Row>
 class Delivery {
 public:
@@ -131,7 +132,14 @@ private:
             send = Prepare(row);
             // Another process may have sent it while this one was frozen.
             if (stop.stop_requested() || !membership_.HasFreshLease()) return false;
-            if (send) send(cancel_.get_token());
+            if (send && row.repeatAt != base::Time()) SendAgain([&] { send(cancel_.get_token()); });
+            else if (send) send(cancel_.get_token());
+        } catch (const Unconfirmed& error) {
+            base::log::Warning("{} is sent once more: {}", NameOf(row), error.what());
+            Store(line, [&](storage::Connection& connection) {
+                connection.Update<Row>("repeat_at=? where id=?", RepeatTimeAfter(error), row.id);
+            });
+            return false;
         } catch (const std::exception& error) {
             // An outage of the database says nothing about the platform.
             const bool is_outage = !send && dynamic_cast<const storage::Unavailable*>(&error);
@@ -150,8 +158,10 @@ private:
     std::optional<Row> FindNext(const Line& line) {
         auto next = line.database->Read([&](storage::Connection& connection) {
             return connection.Find<Row>(
-                fmt::format("where project=? and {}=? order by place, id limit 1", kind_.column), line.project,
-                line.receiver);
+                fmt::format(
+                    "where project=? and {}=? and (repeat_at is null or repeat_at<=?) order by place, id limit 1",
+                    kind_.column),
+                line.project, line.receiver, base::Now());
         });
         const std::lock_guard lock(mutex_);
         if (!next) pause_ends_.erase(line);
@@ -196,15 +206,17 @@ private:
         return fmt::format("The {} {} of project {} ({})", kind_.name, row.id, row.project, kind_.platform(row));
     }
 
-    // Tries on through an outage: a message that stays would be sent again.
     void Delete(const Line& line, const Row& row) {
+        Store(line, [&](storage::Connection& connection) { connection.Delete<Row>("where id=?", row.id); });
+        const std::lock_guard lock(mutex_);
+        out_.erase({line.database, row.id});
+    }
+
+    // Tries on through an outage: a message that stays would be sent again.
+    void Store(const Line& line, const std::function<void(storage::Connection&)>& change) {
         for (;; base::Sleep(kInterval, cancel_.get_token())) {
             try {
-                line.database->Write(
-                    [&](storage::Connection& connection) { connection.Delete<Row>("where id=?", row.id); });
-                const std::lock_guard lock(mutex_);
-                out_.erase({line.database, row.id});
-                return;
+                return line.database->Write(change);
             } catch (const storage::Unavailable&) {
                 if (cancel_.stop_requested()) throw;
             }

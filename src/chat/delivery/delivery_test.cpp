@@ -19,11 +19,12 @@ struct Letter {
     std::int64_t receiver = 0;
     std::string text;
     std::int64_t place = 0;
+    base::Time repeatAt;
     base::Time createAt;
 
     static storage::Layout Table() { return {.table = "letter"}; }
 };
-BOOST_DESCRIBE_STRUCT(Letter, (), (id, project, receiver, text, place, createAt))
+BOOST_DESCRIBE_STRUCT(Letter, (), (id, project, receiver, text, place, repeatAt, createAt))
 
 // Can be out of reach for writes.
 class Store final : public storage::Database {
@@ -197,6 +198,33 @@ TEST_F(DeliveryTest, AnEndWaitsForAnswersThatComeSoon) {
     thread_ = {};
     EXPECT_EQ(Left(), (Texts{"after it", "silent"}));
     EXPECT_EQ(begun, 2);
+}
+
+TEST_F(DeliveryTest, WhatIsUnconfirmedGoesOutOnceMoreAfterAMinute) {
+    std::atomic<int> arrived = 0;
+    receive_ = [&](const std::string& text, const std::stop_token&) {
+        if (text != "next")
+            throw Unconfirmed(base::Error(base::codes::kInternal, fmt::format("cut off {}", ++arrived)));
+    };
+    const auto pass = [&](std::chrono::milliseconds time) {
+        store_->Write([&](storage::Connection& connection) {
+            const auto letter = connection.Find<Letter>("where repeat_at is not null");
+            ASSERT_TRUE(letter);
+            connection.Update<Letter>("repeat_at=? where id=?", letter->repeatAt - time, letter->id);
+        });
+    };
+    Write(1, "once more");
+    Write(1, "next");
+    Run();
+    EXPECT_TRUE(Eventually([&] { return Left() == Texts{"once more"}; }));
+    thread_ = {};
+    pass(50s);
+    Run();
+    std::this_thread::sleep_for(1200ms);
+    EXPECT_EQ(arrived, 1);
+    pass(10s);
+    EXPECT_TRUE(Eventually([&] { return Left().empty(); }));
+    EXPECT_EQ(arrived, 2);
 }
 
 TEST_F(DeliveryTest, AnOutageOfTheDatabaseRepeatsNothing) {

@@ -68,7 +68,7 @@ void DingtalkApps::Answer(const std::string& session_webhook, const std::string&
     Ask(client_,
         Request(session_webhook,
                 {{"msgtype", "markdown"}, {"markdown", json::Object{{"title", title}, {"text", markdown}}}}, stop),
-        kOldDingtalkVerdict);
+        kOldDingtalkVerdict, true);
 }
 
 json::Object DingtalkApps::WithToken(const App& app, const std::function<json::Object(const std::string& token)>& call,
@@ -90,12 +90,12 @@ json::Object DingtalkApps::WithToken(const App& app, const std::function<json::O
     return tokens_.Use(app.clientId, app.clientSecret, fetch, call);
 }
 
-json::Object DingtalkApps::Call(const App& app, std::string_view path, const json::Object& body,
+json::Object DingtalkApps::Call(const App& app, std::string_view path, const json::Object& body, bool is_message,
                                 const std::stop_token& stop) {
     const auto call = [&](const std::string& token) {
         http::Outgoing request = Request(fmt::format("{}{}", api_, path), body, stop);
         request.headers.Add("x-acs-dingtalk-access-token", token);
-        return Ask(client_, request, kVerdict);
+        return Ask(client_, request, kVerdict, is_message);
     };
     return WithToken(app, call, stop);
 }
@@ -105,11 +105,11 @@ void DingtalkApps::Send(const App& app, const Receiver& to, std::string_view kin
     json::Object body{{"robotCode", app.robotCode}, {"msgKey", kind}, {"msgParam", json::Text(message)}};
     if (!to.group.empty()) {
         body["openConversationId"] = to.group;
-        Call(app, "/v1.0/robot/groupMessages/send", body, stop);
+        Call(app, "/v1.0/robot/groupMessages/send", body, true, stop);
         return;
     }
     body["userIds"] = json::Array{json::Value(to.person)};
-    const json::Object answer = Call(app, "/v1.0/robot/oToMessages/batchSend", body, stop);
+    const json::Object answer = Call(app, "/v1.0/robot/oToMessages/batchSend", body, true, stop);
     // Whom a message doesn't reach is named in an answer that says that all went well.
     for (const std::string_view list : {std::string_view("invalidStaffIdList"), kFlooded})
         if (const json::Value* const missed = answer.if_contains(list);
@@ -155,9 +155,9 @@ std::string DingtalkApps::UploadMedia(const App& app, std::string_view kind, con
 }
 
 std::string DingtalkApps::FindFile(const App& app, const std::string& download_code) {
-    return TextIn(
-        Call(app, "/v1.0/robot/messageFiles/download", {{"downloadCode", download_code}, {"robotCode", app.robotCode}}),
-        "downloadUrl");
+    return TextIn(Call(app, "/v1.0/robot/messageFiles/download",
+                       {{"downloadCode", download_code}, {"robotCode", app.robotCode}}, false),
+                  "downloadUrl");
 }
 
 }  // namespace chat

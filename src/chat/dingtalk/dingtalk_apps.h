@@ -50,7 +50,7 @@ public:
     std::string FindFile(const App& app, const std::string& download_code);
 
 private:
-    json::Object Call(const App& app, std::string_view path, const json::Object& body,
+    json::Object Call(const App& app, std::string_view path, const json::Object& body, bool is_message,
                       const std::stop_token& stop = {});
     json::Object WithToken(const App& app, const std::function<json::Object(const std::string& token)>& call,
                            const std::stop_token& stop = {});

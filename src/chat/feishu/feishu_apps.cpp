@@ -71,10 +71,10 @@ AccessTokens::Token FeishuApps::GetFeishuTenantAccessToken(const App& app, const
     base::ThrowInternal(fmt::format("failed to get tenant_access_token: {}", error.what()));
 }
 
-json::Object FeishuApps::Call(const App& app, http::Outgoing request) {
+json::Object FeishuApps::Call(const App& app, http::Outgoing request, bool is_message) {
     const auto call = [&](const std::string& token) {
         request.headers.Set("Authorization", "Bearer " + token);
-        return Ask(client_, request, kFeishuVerdict);
+        return Ask(client_, request, kFeishuVerdict, is_message);
     };
     return tokens_.Use(
         app.appId, app.appSecret, [&] { return GetFeishuTenantAccessToken(app, request.stop); }, call);
@@ -82,13 +82,13 @@ json::Object FeishuApps::Call(const App& app, http::Outgoing request) {
 
 void FeishuApps::Send(const App& app, const std::string& open_id, std::string_view kind, const json::Object& content,
                       const std::stop_token& stop) {
-    // By its uuid, a message that is sent again arrives once.
+    // By its uuid, a message that Ask sends again arrives once.
     http::Outgoing request = JsonRequest(
         api_ + "/open-apis/im/v1/messages?receive_id_type=open_id",
         {{"receive_id", open_id}, {"msg_type", kind}, {"content", json::Text(content)}, {"uuid", base::UUID()}});
     request.stop = stop;
     try {
-        Call(app, std::move(request));
+        Call(app, std::move(request), true);
     } catch (const Refusal& refusal) {
         throw base::Error(IsFinal(refusal) ? base::codes::kInvalidParams : base::codes::kInternal,
                           fmt::format("failed to send message: HTTP {}, code {}, msg {}", refusal.Status(),

@@ -52,7 +52,7 @@ public:
 
 private:
     AccessTokens::Token GetFeishuTenantAccessToken(const App& app, const std::stop_token& stop);
-    json::Object Call(const App& app, http::Outgoing request);
+    json::Object Call(const App& app, http::Outgoing request, bool is_message = false);
     void Send(const App& app, const std::string& open_id, std::string_view kind, const json::Object& content,
               const std::stop_token& stop = {});
     // Returns the content of the message that shows the file.

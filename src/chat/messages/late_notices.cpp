@@ -3,13 +3,8 @@
 #include "chat/bots/bots.h"
 
 namespace chat {
-namespace {
 
 using namespace std::chrono_literals;
-
-constexpr std::string_view kTitle = "===== agent =====";
-
-}  // namespace
 
 LateNotices::LateNotices(storage::Databases& databases, Bots& bots, state::Membership& membership)
     : databases_(databases),
@@ -25,7 +20,7 @@ LateNotices::LateNotices(storage::Databases& databases, Bots& bots, state::Membe
 
 void LateNotices::Tell(Platform& platform, const ChatMessage& message, const std::string& text) {
     try {
-        platform.Say(message.chat, std::string(kTitle), text, {});
+        platform.Say(message.chat, "", text, {});
     } catch (const base::Error& error) {
         if (IsFinal(error)) throw;
         base::log::Warning("[{}] a notice must wait: {}", platform.key, error.what());
@@ -35,7 +30,8 @@ void LateNotices::Tell(Platform& platform, const ChatMessage& message, const std
                               .triggerApp = std::string(platform.trigger),
                               .credId = bot.credentialId,
                               .triggerData = message.data,
-                              .text = text};
+                              .text = text,
+                              .repeatAt = RepeatTimeAfter(error)};
             connection.Insert(notice);
         });
     }
@@ -47,7 +43,7 @@ Delivery<LateNotice>::Sending LateNotices::Prepare(const LateNotice& notice) {
     if (!bot) return {};
     const auto message = platform->Read(*bot, json::To<json::Object>(json::Parse(notice.triggerData)));
     return [platform, chat = message.chat, text = notice.text](const std::stop_token& stop) {
-        platform->Say(chat, std::string(kTitle), text, stop);
+        platform->Say(chat, "", text, stop);
     };
 }
 

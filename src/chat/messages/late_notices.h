@@ -21,11 +21,12 @@ struct LateNotice {
     std::string triggerData;  // the message, as the platform delivered it
     std::string text;
     std::int64_t place = 0;  // those with a lower one go first
+    base::Time repeatAt;     // see Delivery
     base::Time createAt;
 
     static storage::Layout Table();
 };
-BOOST_DESCRIBE_STRUCT(LateNotice, (), (id, project, triggerApp, credId, triggerData, text, place, createAt))
+BOOST_DESCRIBE_STRUCT(LateNotice, (), (id, project, triggerApp, credId, triggerData, text, place, repeatAt, createAt))
 
 // Notices that wait until their platform takes them.
 class LateNotices {

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/backoff.h"
+#include "base/log/log.h"
 #include "base/reason.h"
 #include "base/sleep.h"
 #include "base/text/utf8.h"
@@ -61,13 +62,36 @@ json::Object Judge(const http::Response& response, const Verdict& verdict) {
     return *answer;
 }
 
-// Nobody knows whether a request has arrived whose connection has broken: a second message is better than none.
+// Nobody knows whether a request has arrived whose connection has broken before any answer: a second message is better
+// than none.
 bool IsBroken(const base::Error& error) {
+    if (IsUnconfirmed(error)) return false;
     const std::string code = base::ReasonOf(error).code;
     return code == "no_connection" || code == "no_answer";
 }
 
+http::Response Send(http::Client& client, const http::Outgoing& message) try {
+    http::Response response = client.Send(message);
+    // Where the platform names no length, only the text tells that its end is missing.
+    if (response.status < 300 && response.body.starts_with('{') && ReadAnswer(response.body).is_null())
+        throw Unconfirmed(base::Error(base::codes::kInternal, "the platform's answer was cut off"));
+    return response;
+} catch (const http::HalfAnswer& error) {
+    throw Unconfirmed(error);
+}
+
 }  // namespace
+
+Unconfirmed::Unconfirmed(const base::Error& error)
+    : Failure(error.Code(), error.what(), base::ReasonOf(error, base::Because("no_answer"))) {}
+
+base::Time RepeatTimeAfter(const std::exception& error) {
+    return IsUnconfirmed(error) ? base::Now() + Unconfirmed::kPause : base::Time();
+}
+
+void SendAgain(const std::function<void()>& send) try { send(); } catch (const base::Error& error) {
+    base::log::Warning("a message that goes out again counts as delivered: {}", error.what());
+}
 
 bool IsFinal(const base::Error& error) {
     const auto* const refusal = dynamic_cast<const Refusal*>(&error);
@@ -82,6 +106,7 @@ bool MayHaveArrived(const base::Error& error) {
 }
 
 std::optional<std::chrono::milliseconds> PauseAfter(const base::Error& error, std::chrono::milliseconds age) {
+    if (IsUnconfirmed(error)) return Unconfirmed::kPause;
     const auto* const refusal = dynamic_cast<const Refusal*>(&error);
     if (refusal ? !refusal->IsBusy() : !IsBroken(error)) return std::nullopt;
     const std::chrono::milliseconds wanted = refusal ? refusal->Pause() : 0s;
@@ -89,12 +114,12 @@ std::optional<std::chrono::milliseconds> PauseAfter(const base::Error& error, st
     return age + pause <= kMaxPauses ? std::optional(pause) : std::nullopt;
 }
 
-json::Object Ask(http::Client& client, const http::Outgoing& request, const Verdict& verdict) {
+json::Object Ask(http::Client& client, const http::Outgoing& request, const Verdict& verdict, bool is_message) {
     base::Backoff backoff(1s, kMaxPause);
     for (int attempt = 1;; ++attempt) {
         base::Backoff::Pause pause = backoff.Next();
         try {
-            return Judge(client.Send(request), verdict);
+            return Judge(is_message ? Send(client, request) : client.Send(request), verdict);
         } catch (const Refusal& refusal) {
             if (refusal.Pause() > 0s) pause = refusal.Pause();
             if (!refusal.IsBusy() || attempt == kMaxAttempts || pause > kMaxPause) throw;
@@ -114,7 +139,7 @@ json::Object Post(http::Client& client, const std::string& url, const json::Obje
                            .sizeLimit = kMaxAnswer,
                            .stop = std::move(stop)};
     request.headers.Add("Content-Type", "application/json");
-    return Judge(client.Send(request), verdict);
+    return Judge(Send(client, request), verdict);
 }
 
 }  // namespace chat

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <functional>
 #include <optional>
 #include <span>
 #include <stop_token>
@@ -10,6 +11,8 @@
 
 #include "base/error.h"
 #include "base/json/json.h"
+#include "base/reason.h"
+#include "base/time.h"
 #include "http/client/client.h"
 
 namespace chat {
@@ -51,13 +54,27 @@ private:
     std::chrono::seconds pause_;
 };
 
+// A platform has begun to say that it takes a message, and its answer didn't come whole. People have probably got it,
+// so it goes out once more at most, after `kPause`, and counts as delivered then, whatever is said.
+class Unconfirmed final : public base::Failure {
+public:
+    explicit Unconfirmed(const base::Error& error);
+
+    static constexpr std::chrono::minutes kPause{1};
+};
+inline bool IsUnconfirmed(const std::exception& error) { return dynamic_cast<const Unconfirmed*>(&error); }
+// When such a message goes out again; {} after any other failure.
+base::Time RepeatTimeAfter(const std::exception& error);
+void SendAgain(const std::function<void()>& send);
+
 // Whether the platform would refuse the same again. After any other failure it may take it later: when it can be
 // reached again, has recovered, or knows the credential, which somebody may mend.
 bool IsFinal(const base::Error& error);
 // Whether the platform has got a message and not said what becomes of it: people may read it.
 bool MayHaveArrived(const base::Error& error);
 // How long a node leaves a platform alone that can't take its message now, and couldn't for this long. Nothing for a
-// failure that doesn't pass, or when that would take more than two minutes in all.
+// failure that doesn't pass, or when that would take more than two minutes in all. Always a minute for what is
+// Unconfirmed.
 std::optional<std::chrono::milliseconds> PauseAfter(const base::Error& error, std::chrono::milliseconds age);
 
 // How a platform's answers say how it went. A code of 0, or none, means success.
@@ -74,10 +91,10 @@ struct Verdict {
 
 // Sends a request to a platform and returns its answer. Throws Refusal, or another Error when no answer comes in time.
 // Neither holds the address, in which most platforms want a secret. After a broken connection, and while the platform
-// is busy, it is asked up to three times.
-json::Object Ask(http::Client& client, const http::Outgoing& request, const Verdict& verdict);
+// is busy, it is asked up to three times. A message to people may also be Unconfirmed.
+json::Object Ask(http::Client& client, const http::Outgoing& request, const Verdict& verdict, bool is_message = false);
 
-// Posts JSON, once, and waits 10 s for the answer.
+// Posts a message as JSON, once, and waits 10 s for the answer. It may also be Unconfirmed.
 json::Object Post(http::Client& client, const std::string& url, const json::Object& body, const Verdict& verdict,
                   std::stop_token stop);
 

@@ -63,7 +63,8 @@ json::Value Telegram::Call(const std::string& bot_token, std::string_view method
                            .timeLimit = timeout,
                            .stop = std::move(stop)};
     request.headers.Add("Content-Type", "application/json");
-    return ResultOf(Ask(client_, request, kVerdict));
+    const bool is_message = method.starts_with("send") || method == "forwardMessage";
+    return ResultOf(Ask(client_, request, kVerdict, is_message));
 }
 
 json::Value Telegram::CallWithMarkup(const std::string& bot_token, std::string_view method, json::Object parameters,
@@ -110,7 +111,7 @@ void Telegram::SendAs(std::string_view method, const std::string& bot_token, con
         .url = fmt::format("{}/bot{}/{}", api_, base::Trim(bot_token), method), .timeLimit = 10min, .stop = stop};
     std::move(form).FillIn(request);
     try {
-        Ask(client_, request, kVerdict);
+        Ask(client_, request, kVerdict, true);
     } catch (const Refusal& refusal) {
         // It takes no picture whose width and height exceed 10,000 together, or that is a narrow strip.
         if (method != "sendPhoto" || refusal.Reason().find("PHOTO_INVALID_DIMENSIONS") == std::string::npos) throw;

@@ -71,13 +71,13 @@ AccessTokens::Token WeixinApi::GetAccessToken(const WeixinApp& app, const std::s
     return {token, std::max(0s, std::chrono::seconds(NumberIn(answer, "expires_in")) - kTokenMargin)};
 }
 
-json::Object WeixinApi::Send(const WeixinApp& app, std::string_view path, http::Outgoing request) {
+json::Object WeixinApi::Send(const WeixinApp& app, std::string_view path, http::Outgoing request, bool is_message) {
     return tokens_.Use(
         app.id, app.secret, [&] { return GetAccessToken(app, request.stop); },
         [&](const std::string& token) {
             request.url = AddressOf(path, token);
             try {
-                return Ask(client_, request, kWecomVerdict);
+                return Ask(client_, request, kWecomVerdict, is_message);
             } catch (const Refusal& refusal) {
                 const bool is_old = std::ranges::find(kOldToken, refusal.PlatformCode()) != std::end(kOldToken);
                 if (is_old || refusal.Answer().empty()) throw;
@@ -90,7 +90,7 @@ json::Object WeixinApi::Post(const WeixinApp& app, std::string_view path, const 
                              std::stop_token stop, std::chrono::milliseconds timeout) {
     http::Outgoing request{.method = "POST", .body = json::Text(body), .timeLimit = timeout, .stop = std::move(stop)};
     request.headers.Add("Content-Type", "application/json");
-    return Send(app, path, std::move(request));
+    return Send(app, path, std::move(request), path.starts_with("/cgi-bin/kf/send_msg"));
 }
 
 std::string WeixinApi::UploadTmpFile(const WeixinApp& app, std::string_view kind, std::string_view name,

@@ -56,7 +56,7 @@ public:
     Media GetTmpFile(const WeixinApp& app, const std::string& media_id, std::stop_token stop = {});
 
 private:
-    json::Object Send(const WeixinApp& app, std::string_view path, http::Outgoing request);
+    json::Object Send(const WeixinApp& app, std::string_view path, http::Outgoing request, bool is_message = false);
     std::string AddressOf(std::string_view path, const std::string& token) const;
     AccessTokens::Token GetAccessToken(const WeixinApp& app, const std::stop_token& stop);
 

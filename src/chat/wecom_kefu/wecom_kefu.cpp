@@ -136,7 +136,9 @@ void WecomKefu::SendText(const Chat& chat, Rest rest, const std::stop_token& sto
     for (; !pieces.empty(); pieces.erase(pieces.begin())) {
         ++rest.answers;
         if (is_long && keep) keep(rest);
-        Send(chat, "text", {{"content", pieces.front()}}, stop);
+        const auto send = [&] { Send(chat, "text", {{"content", pieces.front()}}, stop); };
+        if (std::exchange(rest.isRepeated, false)) SendAgain(send);
+        else send();
     }
 }
 

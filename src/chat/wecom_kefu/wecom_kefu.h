@@ -57,6 +57,7 @@ public:
     struct Rest {
         std::vector<std::string> pieces;
         std::int64_t answers = 0;  // which the customer's message has, if the first piece has arrived already
+        bool isRepeated = false;   // the next piece was Unconfirmed
     };
     // Where more pieces are needed than WeCom takes, the last one ends with a mark. `keep` gets what is left of a long
     // text before each piece, and whoever has been cut off goes on with that.

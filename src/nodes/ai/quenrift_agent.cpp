@@ -1,6 +1,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <map>
 
 #include "accounts/accounts.h"
 #include "accounts/credentials/credentials.h"
@@ -11,16 +12,19 @@
 #include "agents/loop/stream_sanitizer.h"
 #include "agents/places/work_places.h"
 #include "agents/tools/platform/execute_workflow.h"
+#include "agents/tools/platform/secrets.h"
 #include "ai/bundle.h"
 #include "ai/models/bot_message.h"
 #include "ai/models/completions.h"
 #include "ai/models/llm_settings.h"
 #include "base/backoff.h"
 #include "base/files/paths.h"
+#include "base/text/fair_share.h"
 #include "base/text/values.h"
 #include "chat/bots/chat_texts.h"
 #include "chat/bundle.h"
 #include "chat/messages/run_chats.h"
+#include "chat/platforms/post.h"
 #include "engine/parameters/escaping.h"
 #include "engine/parameters/parameters.h"
 #include "nodes/ai/agent_node.h"
@@ -43,10 +47,13 @@ constexpr base::Backoff kBackoff(2s, 1min);
 // What the agent has yet to say in its chat.
 struct Unsent {
     std::string text;
-    bool isCutOff = false;  // the model had no room for more
-    std::string question;   // with which it ends, if it does: the person can answer once it has arrived
+    bool isCutOff = false;   // the model had no room for more
+    std::string question;    // with which it ends, if it does: the person can answer once it has arrived
+    std::int64_t asked = 0;  // the question's number, while he may have got it
+    // When its first message goes out once more, in milliseconds since 1970: he has probably got it. 0 for any other.
+    std::int64_t repeatAt = 0;
 };
-BOOST_DESCRIBE_STRUCT(Unsent, (), (text, isCutOff, question))
+BOOST_DESCRIBE_STRUCT(Unsent, (), (text, isCutOff, question, asked, repeatAt))
 
 json::Object With(json::Object output, const Unsent& unsent) {
     output[chat::RunChats::kUnsent] = json::ToValue(unsent);
@@ -181,41 +188,47 @@ private:
     // Nobody would look for an answer that has got lost behind a node that is done.
     engine::Outcome Tell(Unsent unsent, json::Object output) {
         std::string problem;
-        std::int64_t asked = 0;
         try {
             if (!chat_) base::ThrowInvalid("the bot is gone");
+            // The end of another answer may have woken this node. Somebody may also have set the clock back.
+            const auto left = base::Time(std::chrono::milliseconds(unsent.repeatAt)) - base::Now();
+            if (left > 0ms && left <= chat::Unconfirmed::kPause)
+                return WaitForChat(unsent, std::move(output), "it has probably arrived", left);
             if (!TimedOut() && !chat_->HasBegun(unsent.text) && run_chats_.FindUnsentBefore(Execution()))
                 return WaitForChat(unsent, std::move(output), "an earlier answer comes first");
             memory_.GoOn(std::string(output.at("sessionId").as_string()));
-            asked = Ask(unsent.question);
-            const auto failure = chat_->Answer(unsent.text, [&](const std::string& rest) {
-                Unsent left = unsent;
-                left.text = rest;
-                Keep(With(output, left));
+            if (unsent.asked == 0) unsent.asked = Ask(unsent.question);
+            const bool is_repeated = std::exchange(unsent.repeatAt, 0) > 0;
+            const auto failure = chat_->Answer(unsent.text, is_repeated, [&](const std::string& rest) {
+                unsent.text = rest;
+                Keep(With(output, unsent));
             });
             if (!failure) {
                 run_chats_.NoteAnswer(Execution(), chat_->ChatId());
                 return LetNextAnswer(unsent.isCutOff ? CutOff(std::move(output)) : Done(std::move(output)));
             }
-            Withdraw(asked);
             unsent.text = failure->text;
-            if (!TimedOut() || AgentStop().stop_requested())
-                return WaitForChat(unsent, std::move(output), failure->reason);
+            const bool has_probably_arrived = failure->pause > 0ms;
+            if (has_probably_arrived) unsent.repeatAt = (base::Now() + failure->pause).time_since_epoch().count();
+            else Withdraw(std::exchange(unsent.asked, 0));
+            if (!TimedOut() || has_probably_arrived || AgentStop().stop_requested())
+                return WaitForChat(unsent, std::move(output), failure->reason, failure->pause);
             problem = failure->reason;
         } catch (const base::Error& error) {
-            Withdraw(asked);
+            Withdraw(unsent.asked);
             problem = error.what();
         }
         problem = "the answer can't be sent to the chat: " + problem;
         return LetNextAnswer(Fail(problem, base::Because("other").Quoting(problem), std::move(output)).WithoutRetry());
     }
 
-    engine::Outcome WaitForChat(const Unsent& unsent, json::Object output, const std::string& reason) const {
+    engine::Outcome WaitForChat(const Unsent& unsent, json::Object output, const std::string& reason,
+                                std::chrono::milliseconds min_pause = 0ms) const {
         const base::Time now = base::Now();
         // The end of the server may have cut off the last attempt.
         const base::Time end = TimedOut() ? now + kMaxOutage : Instance().deadline.time;
         if (!has_worked_) Warn("the answer has to wait for the chat: " + reason);
-        const auto pause = kBackoff.ForAge(kMaxOutage - (end - now));
+        const auto pause = std::max(kBackoff.ForAge(kMaxOutage - (end - now)), min_pause);
         return Wait(With(std::move(output), unsent), TimedOut() ? end : base::Time()).AgainAt(now + pause);
     }
 
@@ -243,7 +256,16 @@ private:
     public:
         explicit Listener(const QuenriftAgent& node) : node_(node) {}
 
+        // Whatever cuts the tool off, it may have done its work.
+        void OnToolStart(const agents::ToolCall& call) override {
+            node_.Try([&] {
+                begun_[call.id] =
+                    node_.Remember({.role = "user", .content = "(its result is unknown)", .log = LogOf(call)});
+            });
+        }
+
         void OnToolResult(const agents::ToolCall& call, const agents::ToolResult& result) override {
+            node_.Withdraw(std::exchange(begun_[call.id], 0));
             if (result.isCompletion)
                 node_.TryToRemember({.role = "assistant", .content = agents::VisibleText(result.observation)});
             if (result.EndsRun()) return;
@@ -252,7 +274,7 @@ private:
             node_.TryToRemember({.subExecutionUid = result.subExecutionUid,
                                  .role = "user",
                                  .content = result.observation,
-                                 .log = json::Text(json::Object{{"tool", call.name}}),
+                                 .log = LogOf(call),
                                  .createAt = result.startTime,
                                  .cost = result.cost * 1000});
         }
@@ -265,7 +287,14 @@ private:
         }
 
     private:
+        static std::string LogOf(const agents::ToolCall& call) {
+            constexpr std::size_t kMaxArguments = 2000;
+            return json::Text(json::ToValue(
+                UsedTool{call.name, base::BothEnds(agents::WithoutSecrets(call).ArgsJson(), kMaxArguments)}));
+        }
+
         const QuenriftAgent& node_;
+        std::map<std::string, std::int64_t> begun_;  // the rows of calls without a result, by their ids
     };
 
     agents::WebChatConfig Config() const {
@@ -391,9 +420,9 @@ private:
         return may_run_any;
     }
 
-    void Remember(ai::LLMChatHistory row) const {
+    std::int64_t Remember(ai::LLMChatHistory row) const {
         row.isSessionFinish = row.isSessionFinish || !memory_.IsKept();
-        memory_.Add(std::move(row));
+        return memory_.Add(std::move(row));
     }
     void TryToRemember(ai::LLMChatHistory row) const {
         Try([&] { Remember(std::move(row)); });

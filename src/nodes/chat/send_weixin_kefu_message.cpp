@@ -82,16 +82,18 @@ private:
             SendText(chat, text);
             return Done("");
         }
+        json::Object content;
         if (std::ranges::find(kMediaKinds, kind_) != std::end(kMediaKinds))
-            return Done(wecom_.Send(chat, kind_, {{"media_id", Upload(chat, kind_, kind_)}}, StopToken()));
-        if (kind_ == "link")
-            return Done(wecom_.Send(chat, kind_,
-                                    {{"title", Settings().Text("link_title")},
-                                     {"desc", Settings().Text("link_desc")},
-                                     {"url", Settings().Trimmed("link_url")},
-                                     {"thumb_media_id", Upload(chat, "link_thumb_media", "image")}},
-                                    StopToken()));
-        return Done();
+            content = {{"media_id", Upload(chat, kind_, kind_)}};
+        else if (kind_ == "link")
+            content = {{"title", Settings().Text("link_title")},
+                       {"desc", Settings().Text("link_desc")},
+                       {"url", Settings().Trimmed("link_url")},
+                       {"thumb_media_id", Upload(chat, "link_thumb_media", "image")}};
+        else return Done();
+        json::Object answer;
+        SendOnce([&] { answer = wecom_.Send(chat, kind_, content, StopToken()); });
+        return Done(std::move(answer));
     }
 
     void SendText(const chat::Chat& chat, const std::string& text) {
@@ -102,8 +104,9 @@ private:
                 throw storage::Unavailable("the run " + Execution().Uid() + " goes on elsewhere");
         };
         const std::string shown = left_ ? "" : chat::WithoutModelsMarkup(runs_.Reader(), Execution(), text);
-        wecom_.SendText(chat, left_ ? *left_ : chat::WecomKefu::Rest{.pieces = wecom_.PiecesOf(shown)}, StopToken(),
-                        keep);
+        chat::WecomKefu::Rest rest = left_ ? *left_ : chat::WecomKefu::Rest{.pieces = wecom_.PiecesOf(shown)};
+        rest.isRepeated = TakeRepeated();
+        wecom_.SendText(chat, std::move(rest), StopToken(), keep);
     }
 
     // Hands the file that a setting names to WeCom, and returns its id there.

@@ -4,6 +4,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "engine/node.h"
@@ -33,6 +34,11 @@ protected:
     void SendText(const std::string& text, const std::function<std::vector<std::string>(const std::string&)>& cut,
                   const std::function<void(const Piece&)>& send);
 
+    // Sends one message. `SendText` does so with each piece.
+    void SendOnce(const std::function<void()>& send);
+    // Whether the next message was Unconfirmed, and now goes out once more. Says so once.
+    bool TakeRepeated() { return std::exchange(is_repeated_, false); }
+
     // Whether the first pieces are out.
     bool HasBegun() const { return left_.has_value(); }
 
@@ -46,6 +52,7 @@ protected:
 
 private:
     std::optional<std::string> left_;  // of a text whose first pieces are out
+    bool is_repeated_ = false;
 };
 
 }  // namespace nodes

@@ -39,7 +39,8 @@ private:
             seen_ += "tool " + title + "\n";
         }
         void SendFile(const base::NamedFile& file) override { seen_ += "file " + file.name + "\n"; }
-        std::optional<Unsent> Answer(const std::string& text, const std::function<void(const std::string&)>&) override {
+        std::optional<Unsent> Answer(const std::string& text, bool,
+                                     const std::function<void(const std::string&)>&) override {
             seen_ += "answer " + text + "\n";
             return std::nullopt;
         }

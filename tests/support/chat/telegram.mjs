@@ -86,7 +86,8 @@ function readMarkup(given) {
 //   answer(token)    resolves to the next message of a bot: { method, chat_id, text, ... }
 //   fail             statuses for the next calls of "sendMessage", such as 500, 429 or [429, 31] with the seconds to wait;
 //                    "break" breaks the connection instead, "hang" never answers, "late" delivers the message and
-//                    answers a second later, and "silent" delivers it and never answers. A bot may have its own
+//                    answers a second later, "silent" delivers it and never answers, and "cut" delivers it and breaks the
+//                    connection in its answer. A bot may have its own
 //   refusals         what was refused, "sendMessage: Bad Request: ..."
 //   files            the content of files, by their ids
 //   stop()
@@ -137,12 +138,13 @@ export async function playTelegram() {
       if (status === "hang") return new Promise(() => {});
       if (status === "break") request.socket.destroy();
       if (status === 429) refuse(429, `Too Many Requests: retry after ${retry_after}`, { retry_after });
-      if (status && !["late", "silent"].includes(status))
+      if (status && !["late", "silent", "cut"].includes(status))
         refuse(status === "break" ? 500 : status, "Internal Server Error");
       checkText(call);
       const sent = send(bot, "sendMessage", call);
       if (status === "late") await pause(1000);
-      if (status === "silent") return new Promise(() => {});
+      if (status === "cut") request.socket.end('HTTP/1.1 200 OK\r\nContent-Length: 99\r\n\r\n{"ok":true,');
+      if (["silent", "cut"].includes(status)) return new Promise(() => {});
       return sent;
     },
     forwardMessage(bot, call) {

@@ -19,10 +19,12 @@ public:
     }
 
     engine::Outcome Run() override try {
-        telegram_.Call(
-            bot_.accessToken, "forwardMessage",
-            {{"chat_id", Id("chat_id")}, {"from_chat_id", Id("from_chat_id")}, {"message_id", Id("message_id")}},
-            StopToken());
+        SendOnce([this] {
+            telegram_.Call(
+                bot_.accessToken, "forwardMessage",
+                {{"chat_id", Id("chat_id")}, {"from_chat_id", Id("from_chat_id")}, {"message_id", Id("message_id")}},
+                StopToken());
+        });
         chats_.NoteAnswer(Execution(), std::to_string(Id("chat_id")));
         return Done("ok");
     } catch (const base::Error& error) {

@@ -36,7 +36,9 @@ public:
         const std::string ending = base::Lower(std::filesystem::path(file.name).extension().native());
         const auto* const kind = std::ranges::find(kMethods, ending, &Method::first);
         const std::string_view method = kind == std::end(kMethods) ? "sendDocument" : kind->second;
-        telegram_.SendAs(method, bot_.accessToken, chat, file, {{"caption", file.name}}, StopToken());
+        SendOnce([&] {
+            telegram_.SendAs(method, bot_.accessToken, chat, file, {{"caption", file.name}}, StopToken());
+        });
         chat_.runChats.NoteAnswer(Execution(), chat);
         Info(fmt::format("{} {} {}", method, chat, path));
         return Done("ok");
