@@ -80,6 +80,7 @@ test("a command starts its workflow once, however often and in how many pieces i
     message: { text: "/order -n 2", type: "text" },
     from: { id: "ou_ada", username: "", chatType: "private" },
     origin: "",
+    files: [],
   });
   const long = `/order -n 3 ${"面条 ".repeat(20_000)}`;
   assert.equal((await receive(order, long, { pieces: 7 })).command, long);

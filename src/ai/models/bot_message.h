@@ -45,8 +45,6 @@ struct BotAppResponseData {
     BotAppFromData from;
     std::string origin;
     std::vector<std::string> files;  // what came with it, by the whole paths
-
-    static constexpr std::string_view kJsonOptional[] = {"files"};
 };
 BOOST_DESCRIBE_STRUCT(BotAppResponseData, (), (command, cmdParameters, message, from, origin, files))
 
