@@ -73,6 +73,7 @@ test("a command starts its workflow once, however often it is delivered", async 
     message: { text: "/order -n 2", type: "text" },
     from: { id: "ada", username: "Ada", chatType: "private" },
     origin: "",
+    files: [],
   });
 
   const asked = await dingtalk.write("main", "/help");
@@ -137,7 +138,7 @@ test("an agent answers where it was asked, and in person once that time is over"
   };
   await offer(owner, "/", { cred: client }, node("work", "quenrift-agent", agent));
   const asked = await dingtalk.write("agent", "Hello");
-  const answer = { title: "===== agent =====", text: "You said: Hello" };
+  const answer = { title: "You said: Hello", text: "You said: Hello" };
   assert.deepEqual(await dingtalk.answer("agent"), { to: "session", session: asked.msgId, ...answer });
 
   await dingtalk.write("agent", { text: { content: "Hello" }, sessionWebhookExpiredTime: Date.now() - 1 });
@@ -151,7 +152,7 @@ test("an agent answers where it was asked, and in person once that time is over"
   assert.equal((await dingtalk.answer("agent")).text, "You said: Hi all");
   assert.deepEqual(heard(), ["Hi all"]);
   await dingtalk.write("agent", { text: { content: "Bye" }, ...group, sessionWebhookExpiredTime: Date.now() - 1 });
-  assert.deepEqual(await dingtalk.answer("agent"), { to: "cid4712", title: answer.title, text: "You said: Bye" });
+  assert.deepEqual(await dingtalk.answer("agent"), { to: "cid4712", title: "You said: Bye", text: "You said: Bye" });
 
   // The tokens of a moment ago don't count any more.
   dingtalk.expireTokens();

@@ -9,11 +9,13 @@
 
 #include "base/crypto/crypto.h"
 #include "base/log/log.h"
+#include "base/text/utf8.h"
 #include "base/text/values.h"
 #include "chat/bots/chat_files.h"
 #include "chat/bots/chat_texts.h"
 #include "chat/dingtalk/robot_message.h"
 #include "chat/messages/message_flow.h"
+#include "chat/platforms/plain_text.h"
 #include "http/client/websocket.h"
 
 namespace chat {
@@ -58,6 +60,15 @@ std::string TextOf(const json::Value& content) {
     for (const RichTextItem& item : json::To<RichText>(content).richText)
         if (item.type.empty()) text += item.text;
     return std::string(base::Trim(text));
+}
+
+// What the list of chats shows of a message.
+std::string TitleOf(const std::string& markdown) {
+    constexpr std::size_t kMaxTitle = 40;
+    const std::string text = ToPlainText(markdown);
+    const std::string_view words = base::Trim(text);
+    const std::string_view title = base::FirstCharacters(words.substr(0, words.find('\n')), kMaxTitle);
+    return title.empty() ? "..." : std::string(title);
 }
 
 // What agents can deal with. Somebody who only mentions the robot has written a text, too.
@@ -191,6 +202,7 @@ std::string_view DingtalkBots::RefusalOf(const ChatMessage& message) const {
 
 void DingtalkBots::SayPiece(const Chat& chat, const std::string& title, const std::string& piece,
                             const std::stop_token& stop) {
+    if (title.empty()) return SayPiece(chat, TitleOf(piece), piece, stop);
     const auto reply = json::To<DingtalkReply>(json::Parse(chat.replyTo));
     const auto app = chat.bot.As<DingtalkApps::App>();
     if (base::Now() < base::Time(std::chrono::milliseconds(reply.sessionWebhookExpiredTime)))
