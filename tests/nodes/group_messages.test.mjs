@@ -53,10 +53,10 @@ test("each platform gets the message in its own form", async () => {
 test("a long message arrives in pieces, and the last one mentions people", async () => {
   const cred = await robot("wechat-work-bot", `${peer.options.wecom_webhook}&long=1`);
   const lines = ["a", "b", "c"].map((letter) => letter.repeat(2000));
-  const message = { cred, content: lines.join("\n"), mentioned_list: "ada" };
+  const message = { cred, content: lines.join("\n"), mentioned_list: "ada|@all" };
   for (const [msg_type, pieces] of Object.entries({
     text: lines,
-    markdown: [lines.slice(0, 2).join("\n"), lines[2]],
+    markdown: [lines.slice(0, 2).join("\n"), `${lines[2]}\n<@ada><@all>`],
   })) {
     assert.equal((await tryNode(owner, "send-wechat-work-bot-msg", { ...message, msg_type })).error, "");
     const sent = peer.messages.splice(0);
@@ -66,7 +66,7 @@ test("a long message arrives in pieces, and the last one mentions people", async
     );
     assert.deepEqual(
       sent.map(({ body }) => body[msg_type].mentioned_list.length),
-      [...pieces.slice(1).map(() => 0), 1],
+      [...pieces.slice(1).map(() => 0), 2],
     );
   }
 });

@@ -1,3 +1,7 @@
+#include <fmt/format.h>
+
+#include <algorithm>
+
 #include "accounts/accounts.h"
 #include "accounts/credentials/credentials.h"
 #include "base/text/values.h"
@@ -122,14 +126,18 @@ public:
         const std::string members = Settings().Trimmed("mentioned_list");
         for (std::size_t begin = 0, end = 0; end != members.npos; begin = end + 1) {
             end = members.find('|', begin);
-            mentioned_.emplace_back(members.substr(begin, end - begin));
+            const std::string member = members.substr(begin, end - begin);
+            mentioned_.emplace_back(member);
+            if (!member.empty())
+                marks_ += fmt::format("{}<@{}>", marks_.empty() ? "\n" : "", member == kEverybody ? "all" : member);
         }
     }
 
 private:
-    std::size_t MaxText() const override { return kind_ == "text" ? 2048 : 4096; }
-    json::Object Send(const std::string& text, bool is_last) override {
+    std::size_t MaxText() const override { return kind_ == "text" ? 2048 : 4096 - std::min(marks_.size(), 2048UL); }
+    json::Object Send(const std::string& written, bool is_last) override {
         if (kind_ != "text" && kind_ != "markdown") base::ThrowInternal(" invalid message type");
+        const std::string text = is_last && kind_ == "markdown" ? written + marks_ : written;
         return wecom_.PostToGroup(
             robot_.webhookUrl,
             {{"chatid", chat_},
@@ -142,6 +150,7 @@ private:
     const Robot robot_;
     const std::string kind_;
     json::Array mentioned_;
+    std::string marks_;  // the same in Markdown, where the list has no effect
 };
 
 }  // namespace
