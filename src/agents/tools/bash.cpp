@@ -123,7 +123,9 @@ void AddBash(Tools& tools, const BuiltinServices& services) {
          .display = "bash",
          .description =
              "Run a shell command in the working directory. Returns stdout and stderr, and an exit code other than 0. "
-             "Programs that it leaves in the background end with it.{{#requires ask_followup_question}} Before a "
+             "Programs that it leaves in the background end with it. Its output stays in the conversation and is paid "
+             "for again with each further step: print only what you need. Save a web page or another long result to a "
+             "file, and cut the part out of it by grep, sed or a script.{{#requires ask_followup_question}} Before a "
              "command that may destroy something or has other grave effects, you MUST ask the user to confirm it with "
              "ask_followup_question.{{/requires}}",
          .params = {{"command", true}, {"timeout", false, "", "In seconds. Give one to what takes more than an hour."}},
