@@ -290,6 +290,11 @@ test("a run names the join that it has reached but never started", async () => {
       ["begin", "fork", "a", "check", "b"],
       ["join", "check"],
     ],
+    [
+      "begin > fork, fork > bad check, bad > a, bad ! join, check ? join : b",
+      ["begin", "fork", "check", "b"],
+      ["join", "check"],
+    ],
     // It has reached none.
     ["begin > check, check ? fork : a, fork > b c, b > join, c > join", ["begin", "check", "a"]],
     // The test ended before "b", so nothing leads there.
@@ -297,8 +302,9 @@ test("a run names the join that it has reached but never started", async () => {
   ];
   for (const [drawing, ran, ...expected] of cases) {
     const { apps } = draw(drawing);
-    const runtime = { status: "done", error: "", output: [false] };
-    const run = { apps: apps.map((node) => (ran.includes(node.name) ? { ...node, runtime } : node)) };
+    const ended = new Map(ran.map((name) => [name, { status: "done", error: "", output: [false] }]));
+    ended.set("bad", { status: "error", error: "planned" });
+    const run = { apps: apps.map((node) => ({ ...node, runtime: ended.get(node.name) })) };
     const found = joinsLeftWaiting(run).map(({ join, missing }) => [join.name, missing.name]);
     assert.deepEqual(found, expected, drawing);
   }

@@ -202,7 +202,7 @@ export function joinsLeftWaiting(run: Workflow): { join: Node; missing: Node }[]
   return run.apps
     .filter((node) => joinsBranches(node.template) && !node.runtime?.status && reached.has(node.instId))
     .flatMap((join) => {
-      const missing = usual.runsOnce(join.instId) && missingAt(join.instId);
+      const missing = usual.inLoops.has(join.instId) ? undefined : missingAt(join.instId);
       return missing ? { join, missing: graph.nodes.get(missing)! } : [];
     });
 }
