@@ -32,6 +32,8 @@ test("a key is entered, tried and replaced, and models are chosen", async () => 
   await dialog.getByLabel("API key").fill("wrong");
   await dialog.getByRole("button", { name: "Create" }).click();
 
+  await expectVisible(dialog.getByText("This is saved, but the provider refuses this key"));
+  await dialog.getByRole("button", { name: "Cancel" }).click();
   const kimi = page.getByRole("region", { name: "Kimi" });
   await expectVisible(kimi.getByText("Incorrect API key provided"));
   await kimi.getByRole("button", { name: "Change the key" }).click();
