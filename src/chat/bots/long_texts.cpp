@@ -13,6 +13,7 @@ namespace {
 constexpr std::string_view kFence = "```";
 constexpr std::size_t kMaxOpening = 40;
 constexpr std::size_t kMaxPieces = 10;
+constexpr std::size_t kMaxEntity = 8;
 
 // What is open where a text is cut: how this piece ends it, and the next one begins it anew.
 struct Torn {
@@ -48,12 +49,20 @@ Torn TornHtml(std::string_view text) {
     return torn;
 }
 
-// As many lines as fit, or else as many characters. No tag is torn.
+// As many lines as fit, or else as many characters. Neither a tag is torn nor a character like "&lt;".
 std::string_view FirstLines(std::string_view text, std::size_t max, Markup markup) {
     std::string_view piece = base::FirstBytes(text, max);
     if (const std::size_t end = piece.rfind('\n'); end != piece.npos && end > 0) piece = piece.substr(0, end);
-    const std::size_t tag = markup == Markup::Html ? piece.rfind('<') : piece.npos;
-    return tag != piece.npos && tag > 0 && piece.find('>', tag) == piece.npos ? piece.substr(0, tag) : piece;
+    const auto keep_whole = [&](char first, char last, std::size_t longest) {
+        const std::size_t begin = piece.rfind(first);
+        if (begin == piece.npos || begin == 0 || piece.size() - begin > longest) return;
+        if (piece.find(last, begin) == piece.npos) piece = piece.substr(0, begin);
+    };
+    if (markup == Markup::Html) {
+        keep_whole('<', '>', max);
+        keep_whole('&', ';', kMaxEntity);
+    }
+    return piece;
 }
 
 }  // namespace

@@ -19,6 +19,8 @@ TEST(LongTextsTest, PiecesHoldTheWholeText) {
         {"```c\na*b*c;\nd*e*f;\n```\nend", {"```c\na*b*c;\n```", "```c\nd*e*f;\n```", "end"}},
         {"<b>one</b>\n<i>two\nand three</i>", {"<b>one</b>", "<i>two</i>", "<i>and three</i>"}, Markup::Html},
         {"<i>a</i> and more <b>bold</b>", {"<i>a</i> and more ", "<b>bold</b>"}, Markup::Html},
+        {"Nine is less: 9 &lt; 10", {"Nine is less: 9 ", "&lt; 10"}, Markup::Html},
+        {"Ann & her two brothers", {"Ann & her two brot", "hers"}, Markup::Html},
         {"<one bracket that stays open", {"<one bracket that ", "stays open"}, Markup::Html},
     };
     for (const auto& [text, expected, markup] : cases) EXPECT_EQ(Split(text, 18, markup), expected) << text;
