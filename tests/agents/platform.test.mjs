@@ -93,7 +93,7 @@ test("no agent or task is made without what a model has misnamed, and what was r
   const made = await ask("create_scheduled_task", { task_json: task });
   for (const [kind, uid, json, content, wrong] of [
     ["agent", agentUid, "agent_json", agent, "system_prompt"],
-    ["scheduled_task", made.uid, "task_json", task, "timezone"],
+    ["scheduled_task", made.uid, "task_json", task, "day_time"],
   ]) {
     const refused = { [json]: { ...content, [wrong]: "x" } };
     for (const args of [
