@@ -178,7 +178,7 @@ public:
     Command CommandFor(const std::string& project, std::vector<std::string> arguments);
     // The same for a program that an agent runs.
     Command CommandForMember(const Member& member, std::vector<std::string> arguments);
-    // The same for a program that works on what strangers send, such as a browser. It reaches no project, and has a
+    // For a program that works on what strangers send, such as a browser. It reaches no project, and has a
     // folder that no script reaches; under root it has a system user of its own, but in containers that allow none.
     Command CommandForTool(const std::string& name, std::vector<std::string> arguments);
     // Runs them. Whoever has them run says what a limit means.
@@ -213,7 +213,6 @@ private:
     struct Rights {
         bool hasUser = false;  // else it runs as the server's
         std::string user;      // the name for which its system user stands
-        std::string group;     // whose files it may read as a member of the group; "": nobody's
         Paths own;             // what it may change; it starts in the first
         std::string scratch;   // the name of the folder for its temporary files
     };

@@ -37,8 +37,7 @@ struct Plan {
     const char* folder;  // null: the server's
     const int* files;
     unsigned count;
-    long user;  // -1: the server's
-    long group;
+    long user;  // and its group; -1: the server's
     rlimit openFiles;
     rlimit mark;                  // but for the pid
     const Sandbox::Rules* rules;  // null: none
@@ -61,7 +60,7 @@ struct Plan {
     ::setrlimit(RLIMIT_NOFILE, &plan.openFiles);
     const bool is_ready = is_marked && is_confined && (!plan.folder || ::chdir(plan.folder) == 0) &&
                           (plan.user < 0 || (::syscall(SYS_setgroups, 0, nullptr) == 0 &&
-                                             ::syscall(SYS_setresgid, plan.group, plan.group, plan.group) == 0 &&
+                                             ::syscall(SYS_setresgid, plan.user, plan.user, plan.user) == 0 &&
                                              ::syscall(SYS_setresuid, plan.user, plan.user, plan.user) == 0)) &&
                           (!plan.rules || plan.rules->DropPrivileges());
     if (is_ready) {
@@ -183,7 +182,6 @@ Child::Child(const Command& command, Environment environment, std::initializer_l
                     .files = numbers.data(),
                     .count = static_cast<unsigned>(numbers.size()),
                     .user = command.user ? static_cast<long>(*command.user) : -1,
-                    .group = command.user ? static_cast<long>(command.group.value_or(*command.user)) : -1,
                     .openFiles = UsualOpenFiles(),
                     .mark = LimitForMark(),
                     .rules = rules.get()};

@@ -23,8 +23,7 @@ struct Command {
     std::vector<std::string> arguments;             // the program first: its name, or its whole path
     Environment variables;                          // in addition to the default ones
     std::string folder;                             // where it starts; "": where the server works
-    std::optional<std::uint32_t> user;              // whose rights it has; nothing: the server's
-    std::optional<std::uint32_t> group;             // of that user; nothing: the one with the same number
+    std::optional<std::uint32_t> user;              // whose rights it has, and whose group's; nothing: the server's
     std::string passwd;                             // a file that it sees as /etc/passwd; "": the system's
     Sandbox* sandbox = nullptr;                     // null only for the server's own code
     std::vector<std::filesystem::path> ownFolders;  // what the sandbox leaves open of the server's folder
