@@ -24,6 +24,19 @@ test("the preview of a request's body follows the headers", async () => {
   assert.deepEqual([of({ typedBy: "headers" }), of({ escaping: "url" })], ["xml", "url"]);
 });
 
+test("a script's author reads how to get lists and numbers out of texts", async () => {
+  const { unreadValue } = await load("workflow/values/unread");
+  const hint = (code, value, language = "javascript") => {
+    const { reader, toNumber } = unreadValue(code, language, () => value) ?? {};
+    return [reader, toNumber];
+  };
+  const code = "const rows = `{{find.output.0.rows}}`;";
+  assert.deepEqual(hint(code, [{ amount: "-12.5" }]), ["JSON.parse", "Number"]);
+  assert.deepEqual(hint(code, [{ amount: 12.5, due: "2026-03-02" }]), ["JSON.parse", undefined]);
+  assert.deepEqual(hint('rows = "{{find.output.0.rows}}"', [{ amount: "7" }], "python"), ["json.loads", "float"]);
+  assert.deepEqual(hint("JSON.parse(`{{find.output.0.rows}}`)", [{ amount: "7" }]), [undefined, undefined]);
+});
+
 test("the editor finds the expressions that the server does", async () => {
   const { expressionsIn } = await load("workflow/values/expression");
   const cases = JSON.parse(readFileSync(pathTo("src/workflows/document/expression_cases.json"), "utf8"));
