@@ -99,6 +99,13 @@ test("pictures are shown, other files are handed on, and the server's folders ex
   await button("data.bin").click();
   await expectVisible(page.getByText("neither a text nor a picture"));
   await page.keyboard.press("Escape");
+  writeFileSync(join(space, "invoice.txt"), Buffer.from([0xb7, 0xa2, 0xc6, 0xb1, 0x0a])); // in GBK
+  await page.reload();
+  await button("invoice.txt").click();
+  await expectVisible(page.getByText("发票"));
+  await expectVisible(page.getByText("stored in gb18030"));
+  assert.equal(await button("Save").count(), 0);
+  await page.keyboard.press("Escape");
 
   await expectVisible(row("knowledge").getByText("Managed by the server."));
   await page.getByRole("button", { name: "Actions for knowledge" }).click();

@@ -11,6 +11,7 @@
 #include "base/desktop.h"
 #include "base/files/image.h"
 #include "base/reason.h"
+#include "base/text/encoding.h"
 #include "chat/bots/bots.h"
 #include "workspace/files/project_files.h"
 #include "workspace/files/uploads.h"
@@ -69,11 +70,14 @@ BOOST_DESCRIBE_STRUCT(ListItem, (),
 
 struct FileContent {
     std::string content;
+    std::string encoding;  // of a text that isn't stored in UTF-8
     std::string modTime;
     std::int64_t size = 0;
     std::string version;
+
+    static constexpr std::string_view kJsonOptional[] = {"encoding"};
 };
-BOOST_DESCRIBE_STRUCT(FileContent, (), (content, modTime, size, version))
+BOOST_DESCRIBE_STRUCT(FileContent, (), (content, encoding, modTime, size, version))
 
 struct Written {
     std::string modTime;
@@ -81,6 +85,18 @@ struct Written {
     std::string version;
 };
 BOOST_DESCRIBE_STRUCT(Written, (), (modTime, size, version))
+
+// "" for a text in UTF-8, and for what can't be a text.
+std::string OtherEncodingOf(std::string_view bytes) {
+    const auto is_control = [](char c) {
+        return static_cast<unsigned char>(c) < ' ' &&
+               std::string_view("\t\n\v\f\r\x1B").find(c) == std::string_view::npos;
+    };
+    const bool has_controls = std::ranges::any_of(bytes, is_control);
+    if (has_controls && !bytes.starts_with("\xFF\xFE") && !bytes.starts_with("\xFE\xFF")) return {};
+    const std::string encoding = base::EncodingOf(bytes);
+    return encoding == "utf-8" ? std::string() : encoding;
+}
 
 // Callers learn only this code: the error's own words name folders of the server.
 template <class Work>
@@ -121,7 +137,12 @@ void FileApi::Register(Routes& routes) {
         std::string bytes = WithCode(kPermissionDenied, [&] { return file.Read(); });
         const auto size = static_cast<std::int64_t>(bytes.size());
         std::string version = ProjectFiles::VersionOf(bytes);
-        return Ok(FileContent{.content = base::IsImageFile(bytes) ? base::Base64(bytes) : std::move(bytes),
+        const bool is_image = base::IsImageFile(bytes);
+        std::string encoding = is_image ? std::string() : OtherEncodingOf(bytes);
+        if (is_image) bytes = base::Base64(bytes);
+        if (!encoding.empty()) bytes = base::DecodeText(bytes);
+        return Ok(FileContent{.content = std::move(bytes),
+                              .encoding = std::move(encoding),
                               .modTime = base::SecondsText(file.changedAt),
                               .size = size,
                               .version = std::move(version)});

@@ -16,6 +16,8 @@ export interface FileRow {
 
 export interface FileContent extends Versioned {
   content: string;
+  // Of a text that isn't stored in UTF-8.
+  encoding?: string;
   size: number;
 }
 
