@@ -20,18 +20,15 @@ bool ValidateWebhookUrl(std::string_view address) {
 }
 
 void RequireHttps(const chat::SentAlertOptions& request) {
-    for (const auto& [name, address] : {std::pair("wecom", &request.wecomWebhook),
-                                        {"dingtalk", &request.dingtalkWebhook},
-                                        {"feishu", &request.feishuWebhook}})
-        if (!ValidateWebhookUrl(*address))
+    for (const auto& [channel, webhook] : chat::SentAlertOptions::kWebhooks)
+        if (!ValidateWebhookUrl(request.*webhook))
             throw base::Error(base::codes::kInvalidParams, "Webhook URL must use https scheme",
-                              std::string(name) + " webhook URL must use https scheme");
+                              std::string(NameOf(channel)) + " webhook URL must use https scheme");
 }
 
 // With the ends of its secrets.
 chat::AlertOptions Shown(chat::AlertOptions options) {
-    options.dingtalkSecret = base::MaskApiKey(options.dingtalkSecret);
-    options.telegramBotToken = base::MaskApiKey(options.telegramBotToken);
+    for (const auto secret : chat::AlertOptions::kSecrets) options.*secret = base::MaskApiKey(options.*secret);
     return options;
 }
 
@@ -40,10 +37,8 @@ chat::AlertOptions Shown(chat::AlertOptions options) {
 void AlertApi::Register(Routes& routes) {
     routes.Post("/user/get_alert_setting", Right::Read, [this](const Caller& caller) {
         chat::AlertOptions options = Shown(settings_.GetAlertSetting(caller.project));
-        // Whoever knows a webhook can write to the group.
         if (!caller.MayWrite())
-            for (std::string* webhook : {&options.wecomWebhook, &options.dingtalkWebhook, &options.feishuWebhook})
-                if (!webhook->empty()) *webhook = kMask;
+            for (const auto& [channel, webhook] : chat::AlertOptions::kWebhooks) Mask(options.*webhook);
         return Ok(WithVersion(options, options));
     });
 

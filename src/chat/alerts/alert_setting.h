@@ -3,6 +3,8 @@
 #include <array>
 #include <cstdint>
 #include <string>
+#include <string_view>
+#include <utility>
 
 #include "storage/record.h"
 
@@ -32,6 +34,15 @@ struct AlertOptionsWith {
     Switch eventExecutionError{};
     Switch eventWorkflowDisabled{};  // nothing raises this event yet
 
+    // Secrets are stored encrypted, and nobody is shown more than their ends.
+    static constexpr std::string AlertOptionsWith::*kSecrets[] = {&AlertOptionsWith::dingtalkSecret,
+                                                                  &AlertOptionsWith::telegramBotToken};
+    // Whoever knows a webhook can write to its group, so readers don't see it.
+    static constexpr std::pair<Channel, std::string AlertOptionsWith::*> kWebhooks[] = {
+        {Channel::Wecom, &AlertOptionsWith::wecomWebhook},
+        {Channel::Dingtalk, &AlertOptionsWith::dingtalkWebhook},
+        {Channel::Feishu, &AlertOptionsWith::feishuWebhook}};
+
     static constexpr json::Keys kJsonKeys = json::Keys::Snake;
     BOOST_DESCRIBE_CLASS(AlertOptionsWith, (),
                          (wecomEnabled, wecomWebhook, dingtalkEnabled, dingtalkWebhook, dingtalkSecret, feishuEnabled,
@@ -50,7 +61,7 @@ struct AlertOptions : AlertOptionsWith<std::int64_t> {
 };
 BOOST_DESCRIBE_STRUCT(AlertOptions, (AlertOptionsWith<std::int64_t>), ())
 
-// The row of a project. It lies beside the project's runs, whose end reads it, and holds the two secrets encrypted.
+// The row of a project. It lies beside the project's runs, whose end reads it, and holds the secrets encrypted.
 struct AlertSetting : AlertOptions {
     std::int64_t id = 0;
     std::string project;

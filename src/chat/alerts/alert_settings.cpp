@@ -33,8 +33,7 @@ void AlertSettings::SetAlertSetting(const std::string& project, const SentAlertO
     databases_.OfProject(project).Write([&](storage::Connection& connection) {
         AlertSetting row = Read(connection, project);
         Apply(sent, row);
-        row.dingtalkSecret = Encrypt(row.dingtalkSecret);
-        row.telegramBotToken = Encrypt(row.telegramBotToken);
+        for (const auto secret : AlertOptions::kSecrets) row.*secret = Encrypt(row.*secret);
         if (row.id == 0) connection.Insert(row);
         else connection.Save(row, "where id=?", row.id);
     });
@@ -48,8 +47,7 @@ AlertSetting AlertSettings::Read(storage::Connection& connection, const std::str
         setting.eventExecutionError = 1;
         return setting;
     }
-    Decrypt(project, row->dingtalkSecret);
-    Decrypt(project, row->telegramBotToken);
+    for (const auto secret : AlertOptions::kSecrets) Decrypt(project, (*row).*secret);
     return *std::move(row);
 }
 
