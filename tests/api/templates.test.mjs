@@ -4,7 +4,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { startService } from "../support/outside.mjs";
 import { startServer } from "../support/server.mjs";
 import { administrator, person, query } from "./people.mjs";
-import { node, untilRunsEnd } from "./trials.mjs";
+import { endOfRun, node } from "./trials.mjs";
 
 const call = {
   method: "POST",
@@ -184,7 +184,7 @@ test("a copy never takes what only has the same number here", async () => {
   );
   await admin.post("/v1/workflow/enabled", { id, enabled: true });
   const { uid } = await admin.post("/v1/workflow/run", { id, data: "{}" });
-  await untilRunsEnd(admin);
+  await endOfRun(admin, uid);
   const run = await admin.post("/v1/execution/get", { uid });
   assert.equal(run.apps[1].runtime.reason.code, "no_credential");
 });

@@ -7,7 +7,8 @@ export async function until(condition, what) {
   for (const limit = Date.now() + 30_000; !(await condition()); await pause(10)) assert.ok(Date.now() < limit, what);
 }
 
-// Waits for all of a project's runs. The failure names some that stay open, and what `explain()` resolves to.
+// Waits for all of a project's runs on "standard". The failure names some that stay open, and what `explain()` resolves
+// to.
 export async function untilRunsEnd(person, explain = () => "") {
   const open = { status: ["todo"], moreStatus: ["doing", "stopping"], limit: 3, offset: 0 };
   for (const limit = Date.now() + 30_000; ; await pause(10)) {
@@ -16,6 +17,15 @@ export async function untilRunsEnd(person, explain = () => "") {
     if (total === 0) return;
     if (Date.now() < limit) continue;
     assert.fail(`${total} runs never end: ${JSON.stringify([list, await explain()], null, 1)}`);
+  }
+}
+
+// Waits for one run, on either engine: a "fast" one is in no list before its end. Resolves to its result.
+export async function endOfRun(person, uid) {
+  for (const limit = Date.now() + 30_000; ; await pause(10)) {
+    const result = await person.post("/v1/execution/result", { uid });
+    if (["done", "error", "ignore", "cancel", "stop"].includes(result.status)) return result;
+    assert.ok(Date.now() < limit, `${uid} doesn't end: ${JSON.stringify(result)}`);
   }
 }
 
@@ -45,7 +55,7 @@ export async function startNode(person, template, parameters, data = {}, more = 
   return uid;
 }
 
-// The same in a real run, of a workflow that is stored.
+// Begins a real run of one node, in a workflow that is stored.
 export async function runNode(person, template, parameters) {
   const address = { module: "m", function: `f${Math.random()}`.slice(0, 12), method: "POST" };
   const apps = [node("start", "async-api", address, "work"), { ...node("work", template, parameters), name: "Node" }];
@@ -53,15 +63,6 @@ export async function runNode(person, template, parameters) {
   const { id, error } = await person.post("/v1/workflow/create", workflow);
   assert.equal(error, undefined);
   return (await person.post("/v1/workflow/run", { id, data: "{}" })).uid;
-}
-
-async function end(person, uid) {
-  let status;
-  await until(async () => {
-    ({ status } = await person.post("/v1/execution/result", { uid }));
-    return !["todo", "doing", "stopping"].includes(status);
-  }, "the run doesn't end");
-  return status;
 }
 
 function errorOf(text) {
@@ -75,7 +76,7 @@ function errorOf(text) {
 // Resolves to what became of the node.
 export async function tryNode(person, ...wanted) {
   const uid = await startNode(person, ...wanted);
-  await end(person, uid);
+  await endOfRun(person, uid);
   const { runtime } = (await person.post("/v1/execution/get", { uid })).apps.find((app) => app.instId === "work");
   return {
     output: runtime.output?.[0],
@@ -84,11 +85,11 @@ export async function tryNode(person, ...wanted) {
   };
 }
 
-// The same for one that repeats itself: what each pass gave.
+// Resolves to what each pass of a node gave that repeats itself.
 export async function repeatNode(person, times, template, parameters) {
   const loopHandler = { loopType: "for", maxIteration: times };
   const uid = await startNode(person, template, parameters, {}, { loopHandler });
-  await end(person, uid);
+  await endOfRun(person, uid);
   return (await person.post("/v1/execution/get", { uid })).apps.find((app) => app.instId === "work").runtime.output;
 }
 
@@ -98,6 +99,6 @@ export async function stopNode(person, isAtWork, ...wanted) {
   await until(isAtWork, "the node doesn't begin");
   const begin = Date.now();
   await person.post("/v1/execution/stop", { uid });
-  assert.equal(await end(person, uid), "stop");
+  assert.equal((await endOfRun(person, uid)).status, "stop");
   assert.ok(Date.now() - begin < 7000, "the node works on after the stop");
 }

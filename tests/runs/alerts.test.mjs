@@ -6,7 +6,7 @@ import { shownMarkdown } from "../support/chat/telegram.mjs";
 import { startChatPlatforms } from "../support/chat_platforms.mjs";
 import { startServer } from "../support/server.mjs";
 import { administrator, colleague, query } from "../api/people.mjs";
-import { node, runNode, startNode, until } from "../api/trials.mjs";
+import { endOfRun, node, runNode, startNode, until } from "../api/trials.mjs";
 
 let peer, server, owner;
 before(async () => {
@@ -122,6 +122,7 @@ test("a failed run is told once on each channel, whatever its error holds", asyn
 
   await store(owner, { ...peer.options, event_execution_error: 0 });
   const untold = await fail("nobody wants to know");
+  await endOfRun(owner, untold);
   await store(owner, peer.options);
   const tried = await startNode(owner, "throw-exception", { name: "Trouble", content: "only a test" });
   await pause(2500);
@@ -195,8 +196,7 @@ test("a silent platform holds up no other, and a kill between a failure and its 
   await until(() => countPending() === 1, "the others wait for it");
   for (const name of everywhere) peer.silent.add(name);
   const late = await fail("at the kill");
-  const status = async () => (await owner.post("/v1/execution/result", { uid: late })).status;
-  await until(async () => (await status()) === "error", "the run doesn't end");
+  assert.equal((await endOfRun(owner, late)).status, "error");
   await server.kill();
 
   peer.silent.clear();
