@@ -74,7 +74,7 @@ protected:
         return entries;
     }
 
-    // The same for a list of objects: rows, or conditions on them.
+    // What a setting lists that takes objects: rows, or conditions on them.
     std::vector<json::Object> NeedObjects(std::string_view key) const {
         std::vector<json::Object> objects = ToObjects(key, NeedList(key));
         const std::optional<json::Value> with_offsets = WithOffsets(key);
@@ -178,7 +178,7 @@ private:
         const auto columns = table ? table->Columns() : std::vector<workspace::DataTableColumn>();
         const auto has_times = [&](std::string_view name) {
             const auto column = std::ranges::find(columns, name, &workspace::DataTableColumn::name);
-            return workspace::IsKeptTime(name) || (column != columns.end() && column->type == "datetime");
+            return workspace::IsKeptTime(name) || (column != columns.end() && HoldsTimes(column->Type()));
         };
         for (std::size_t at = 0; at < std::min(objects.size(), with_offsets.size()); ++at) {
             // A condition names its column, a row has a member for each.

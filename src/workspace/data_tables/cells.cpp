@@ -78,7 +78,7 @@ std::string ShownTime(double since_1970) {
         UtcText(base::Time(std::chrono::milliseconds(std::llround(in_seconds ? since_1970 * 1000 : since_1970)))));
 }
 
-// The same for what spreadsheets, databases and people write: "2026/3/2 9:05", "2026年3月2日", "2026-03-02 09:05+01".
+// A time that spreadsheets, databases or people write: "2026/3/2 9:05", "2026年3月2日", "2026-03-02 09:05+01".
 std::string PlainTime(std::string_view text) {
     static const RE2 kPattern(
         R"((\d{4})[-/年](\d{1,2})[-/月](\d{1,2})日?(?:(?:[Tt]|\s+)(\d{1,2}):(\d{2})(?::(\d{2}(?:\.\d+)?))?)"
@@ -128,32 +128,38 @@ bool LosesDigits(std::string_view digits, double number) {
 
 storage::Bound ToCell(const DataTableColumn& column, std::string_view text, std::string& made) {
     const std::string_view word = base::Trim(text);
-    if (word.empty() && (column.unique || column.type != "string")) return {};
+    const ColumnType type = column.Type();
+    if (word.empty() && (column.unique || type != ColumnType::String)) return {};
     const auto refuse = [&](std::string_view why, base::Reason reason) {
         constexpr std::size_t kMaxCharacters = 200;
         base::ThrowInvalid(
             fmt::format("column '{}': '{}' {}", column.name, base::FirstCharacters(word, kMaxCharacters), why),
             std::move(reason).With("column", column.name).With("value", word));
     };
-    if (column.type == "number") {
-        const auto number = engine::ToNumber(word);
-        if (!number) refuse("is no number", base::Because("no_number").OnPages("data_tables.no_number"));
-        if (LosesDigits(word, *number))
-            refuse("has more digits than a number column keeps: use a text column",
-                   base::Because("long_number").OnPages("data_tables.long_number"));
-        return *number;
-    }
-    if (column.type == "boolean") {
-        const auto is_on = ToSwitch(word);
-        if (!is_on) refuse("is neither true nor false", base::Because("no_boolean").OnPages("data_tables.no_switch"));
-        return *is_on;
-    }
-    if (column.type == "datetime") {
-        std::string time = StoredTime(word);
-        if (time.empty())
-            refuse("isn't written like 2026-01-31 18:00:00", base::Because("no_date").OnPages("data_tables.no_date"));
-        made = std::move(time);  // only now: it may hold the text itself
-        return std::string_view(made);
+    switch (type) {
+        case ColumnType::String: break;
+        case ColumnType::Number: {
+            const auto number = engine::ToNumber(word);
+            if (!number) refuse("is no number", base::Because("no_number").OnPages("data_tables.no_number"));
+            if (LosesDigits(word, *number))
+                refuse("has more digits than a number column keeps: use a text column",
+                       base::Because("long_number").OnPages("data_tables.long_number"));
+            return *number;
+        }
+        case ColumnType::Boolean: {
+            const auto is_on = ToSwitch(word);
+            if (!is_on)
+                refuse("is neither true nor false", base::Because("no_boolean").OnPages("data_tables.no_switch"));
+            return *is_on;
+        }
+        case ColumnType::Datetime: {
+            std::string time = StoredTime(word);
+            if (time.empty())
+                refuse("isn't written like 2026-01-31 18:00:00",
+                       base::Because("no_date").OnPages("data_tables.no_date"));
+            made = std::move(time);  // only now: it may hold the text itself
+            return std::string_view(made);
+        }
     }
     return text;
 }
@@ -169,13 +175,18 @@ storage::Bound ToCell(const DataTableColumn& column, const json::Value& value, s
 
 // SQLite has turned every text that is a number into one where the column's type asks for it, so the text alone tells
 // how the cell is stored.
-json::Value ShownCell(const storage::Rows& rows, int column, std::string_view type) {
+json::Value ShownCell(const storage::Rows& rows, int column, ColumnType type) {
     if (rows.IsNull(column)) return nullptr;
     std::string text = rows.Text(column);
-    if (type == "number" && engine::ToNumber(text)) return json::Value(json::Text(rows.Real(column)));
-    if (type == "datetime") {
-        std::string time = StoredTime(text);
-        if (!time.empty()) text = std::move(time);
+    switch (type) {
+        case ColumnType::String:
+        case ColumnType::Boolean: break;
+        case ColumnType::Number:
+            if (engine::ToNumber(text)) text = json::Text(rows.Real(column));
+            break;
+        case ColumnType::Datetime:
+            if (std::string time = StoredTime(text); !time.empty()) text = std::move(time);
+            break;
     }
     return json::Value(text);
 }

@@ -26,7 +26,7 @@ storage::Bound ToCell(const DataTableColumn& column, std::string_view text, std:
 storage::Bound ToCell(const DataTableColumn& column, const json::Value& value, std::string& made);
 
 // The cell as text, or null. Tables of other programs may hold what ToCell would refuse: it stays as it is.
-json::Value ShownCell(const storage::Rows& rows, int column, std::string_view type);
+json::Value ShownCell(const storage::Rows& rows, int column, ColumnType type);
 
 // The time of a row's change as it is stored, local with its offset.
 std::string RowTime(base::Time time);

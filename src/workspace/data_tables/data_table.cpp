@@ -8,6 +8,12 @@
 #include "base/text/values.h"
 
 namespace workspace {
+namespace {
+
+// In the order of ColumnType.
+constexpr std::string_view kTypeNames[] = {"string", "number", "boolean", "datetime"};
+
+}  // namespace
 
 storage::Layout DataTable::Table() {
     return {.table = "data_table_meta",
@@ -16,9 +22,24 @@ storage::Layout DataTable::Table() {
             .indexes = {storage::Unique("data_table_meta_uniq", {"uid"})}};
 }
 
-bool IsDataTableType(std::string_view type) {
-    return type == "string" || type == "number" || type == "boolean" || type == "datetime";
+std::string NameOf(ColumnType type) { return std::string(kTypeNames[static_cast<std::size_t>(type)]); }
+
+bool HoldsTimes(ColumnType type) {
+    switch (type) {
+        case ColumnType::Datetime: return true;
+        case ColumnType::String:
+        case ColumnType::Number:
+        case ColumnType::Boolean: return false;
+    }
+    return false;
 }
+
+ColumnType DataTableColumn::Type() const {
+    const auto* const name = std::ranges::find(kTypeNames, type);
+    return name == std::end(kTypeNames) ? ColumnType::String : static_cast<ColumnType>(name - kTypeNames);
+}
+
+bool IsDataTableType(std::string_view type) { return std::ranges::find(kTypeNames, type) != std::end(kTypeNames); }
 
 bool IsReservedColumn(std::string_view name) { return base::SameIgnoringCase(name, "id") || IsKeptTime(name); }
 

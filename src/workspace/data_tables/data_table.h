@@ -9,11 +9,20 @@
 
 namespace workspace {
 
+// What the cells of a column are. Whoever treats them differently has a `switch` without `default`, so that the
+// compiler names the places that a new type concerns.
+enum class ColumnType : std::uint8_t { String, Number, Boolean, Datetime };
+std::string NameOf(ColumnType type);
+bool HoldsTimes(ColumnType type);
+
 // A column that people have made. Beside them, each table has `id`, `created_at` and `updated_at`.
 struct DataTableColumn {
     std::string name;
-    std::string type;     // "number", "string", "boolean" or "datetime"
+    std::string type;     // the name of its ColumnType, as it is stored
     bool unique = false;  // no two rows have the same value there
+
+    // A name that this version doesn't know stands for texts.
+    ColumnType Type() const;
 };
 BOOST_DESCRIBE_STRUCT(DataTableColumn, (), (name, type, unique))
 

@@ -7,6 +7,7 @@
 #include "base/log/log.h"
 #include "workspace/data_tables/cells.h"
 #include "workspace/data_tables/open_data_table.h"
+#include "workspace/data_tables/row_table.h"
 #include "workspace/data_tables/table_change.h"
 
 namespace workspace {
@@ -28,11 +29,11 @@ base::Time LastChange(storage::Connection& file, const DataTable& table) {
 std::vector<DataTableColumn> Fitting(std::vector<DataTableColumn> columns, storage::Connection& file,
                                      const std::string& table) {
     for (DataTableColumn& column : columns) {
-        if (column.type != "number" && column.type != "boolean") continue;
+        if (IsLongText(column)) continue;
         const auto misfit = file.Value<std::int64_t>(
             fmt::format("select 1 from {0} where {1} is not null and typeof({1}) not in ('integer', '{2}') limit 1",
-                        QuotedName(table), QuotedName(column.name), column.type == "number" ? "real" : "integer"));
-        if (misfit) column.type = "string";
+                        QuotedName(table), QuotedName(column.name), SqliteType(column.Type())));
+        if (misfit) column.type = NameOf(ColumnType::String);
     }
     return columns;
 }

@@ -18,8 +18,6 @@ constexpr std::size_t kBytesOfText = 42;
 constexpr std::size_t kBytesOfDigest = 32;  // of a text in a unique column
 constexpr std::size_t kBytesOfNumber = 8;
 
-bool IsText(const DataTableColumn& column) { return column.type == "string" || column.type == "datetime"; }
-
 // The columns have names of their own, which the table's description keeps.
 class InMysql final : public RowTable {
 public:
@@ -53,8 +51,8 @@ public:
     void RequireRoom(const std::vector<DataTableColumn>& columns) const override {
         std::size_t bytes = 0;
         for (const DataTableColumn& column : columns) {
-            bytes += IsText(column) ? kBytesOfText : kBytesOfNumber;
-            if (IsText(column) && column.unique) bytes += kBytesOfDigest;
+            bytes += IsLongText(column) ? kBytesOfText : kBytesOfNumber;
+            if (IsLongText(column) && column.unique) bytes += kBytesOfDigest;
         }
         const auto unique = static_cast<std::size_t>(std::ranges::count_if(columns, &DataTableColumn::unique));
         if (unique > kMaxUnique)
@@ -100,6 +98,16 @@ private:
 };
 
 }  // namespace
+
+std::string_view MysqlType(ColumnType type) {
+    switch (type) {
+        case ColumnType::Number: return "double";
+        case ColumnType::Boolean: return "bigint";
+        case ColumnType::String:
+        case ColumnType::Datetime: return "longtext";
+    }
+    return {};
+}
 
 std::unique_ptr<RowTable> MysqlRowTable(storage::Connection& connection, const DataTable& table, TableChange* change) {
     return std::make_unique<InMysql>(connection, table, change);

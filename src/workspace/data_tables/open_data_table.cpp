@@ -75,7 +75,7 @@ OpenDataTable::RowPage OpenDataTable::GetDataTableRows(std::int64_t limit, std::
         row.emplace("updatedAt", ShownRowTime(rows->Text(2)));
         int place = kFixedColumns;
         for (const DataTableColumn& column : columns_) {
-            const json::Value& cell = row.emplace(column.name, ShownCell(*rows, place++, column.type)).first->value();
+            const json::Value& cell = row.emplace(column.name, ShownCell(*rows, place++, column.Type())).first->value();
             bytes += cell.is_string() ? cell.get_string().size() : 0;
         }
         bytes += row.size() * kBytesOfCell;
@@ -137,13 +137,19 @@ void OpenDataTable::TakeRows(OpenDataTable& from, std::int64_t last_id) {
         for (std::size_t at = 0; at < columns_.size(); ++at) {
             const std::size_t place = kFixedColumns + at;
             const int source = static_cast<int>(place);
-            const std::string& type = columns_[at].type;
-            if (rows->IsNull(source)) row[place] = {};
-            else if (type == "number") row[place] = rows->Real(source);
-            else if (type == "boolean") row[place] = rows->Integer(source);
-            else if (const std::string& was = from.columns_[at].type; was == type)
-                row[place] = std::string_view(texts[place] = rows->Text(source));
-            else row[place] = std::string_view(texts[place] = ShownCell(*rows, source, was).as_string());
+            row[place] = {};
+            if (rows->IsNull(source)) continue;
+            const ColumnType was = from.columns_[at].Type();
+            switch (const ColumnType type = columns_[at].Type()) {
+                case ColumnType::Number: row[place] = rows->Real(source); break;
+                case ColumnType::Boolean: row[place] = rows->Integer(source); break;
+                case ColumnType::String:
+                case ColumnType::Datetime:
+                    if (was == type) texts[place] = rows->Text(source);
+                    else texts[place] = ShownCell(*rows, source, was).as_string();
+                    row[place] = std::string_view(texts[place]);
+                    break;
+            }
         }
         batch.Add(row);
         if (batch.IsFull()) flush();

@@ -34,18 +34,22 @@ struct Operand {
 
     bool Takes(std::string_view word) const {
         if (word == "is_null" || word == "is_not_null") return true;
-        if (column.type == "boolean") return word == "is_true" || word == "is_false";
-        if (column.type == "string")
-            return word == "equals" || word == "not_equals" || word == "contains" || word == "is_empty" ||
-                   word == "is_not_empty";
-        return word == "between" || FindComparison(word);
+        switch (column.Type()) {
+            case ColumnType::String:
+                return word == "equals" || word == "not_equals" || word == "contains" || word == "is_empty" ||
+                       word == "is_not_empty";
+            case ColumnType::Boolean: return word == "is_true" || word == "is_false";
+            case ColumnType::Number:
+            case ColumnType::Datetime: return word == "between" || FindComparison(word);
+        }
+        return false;
     }
 };
 
 std::optional<Operand> FindOperand(std::string_view key, const std::vector<DataTableColumn>& columns) {
-    if (key == "id") return Operand{"id", {"id", "number"}};
-    if (key == "createdAt") return Operand{"created_at", {"createdAt", "datetime"}};
-    if (key == "updatedAt") return Operand{"updated_at", {"updatedAt", "datetime"}};
+    if (key == "id") return Operand{"id", {"id", NameOf(ColumnType::Number)}};
+    if (key == "createdAt") return Operand{"created_at", {"createdAt", NameOf(ColumnType::Datetime)}};
+    if (key == "updatedAt") return Operand{"updated_at", {"updatedAt", NameOf(ColumnType::Datetime)}};
     const auto column = std::ranges::find(columns, key, &DataTableColumn::name);
     if (column == columns.end()) return std::nullopt;
     return Operand{"", *column};
@@ -88,7 +92,8 @@ std::string Condition(const Operand& operand, const RowFilter& filter, const Row
         selection.values.emplace_back(text);
         return fmt::format("instr(lower({}),lower(?))>0", column);
     }
-    if (operand.column.type == "string" && !base::Trim(filter.value).empty()) {
+    const ColumnType type = operand.column.Type();
+    if (type == ColumnType::String && !base::Trim(filter.value).empty()) {
         // What a script has printed equals what it looks like, in the condition and in the cell.
         for (const char* ending : {"", "\n"})
             selection.values.emplace_back(std::string_view(
@@ -96,7 +101,7 @@ std::string Condition(const Operand& operand, const RowFilter& filter, const Row
         return column + (word == "equals" ? " in (?,?)" : " not in (?,?)");
     }
     // No cell equals a value that its column can't have, nor one that is missing, and none is greater or smaller.
-    const bool is_time = operand.column.type == "datetime";
+    const bool is_time = HoldsTimes(type);
     const bool as_shown = is_time && filter.asShown;
     const std::string bound = as_shown ? fmt::format("case when {} like '%Z' then ? else ? end", column) : "?";
     const std::size_t others = selection.values.size();
@@ -132,8 +137,13 @@ std::string Condition(const Operand& operand, const RowFilter& filter, const Row
     } else {
         condition = fmt::format("{}{}{}", cell, FindComparison(word)->sql, bound);
     }
-    return !is_equality && operand.column.type == "number" ? condition + " and " + table.HoldsNumber(column)
-                                                           : condition;
+    switch (type) {
+        case ColumnType::Number: return is_equality ? condition : condition + " and " + table.HoldsNumber(column);
+        case ColumnType::String:
+        case ColumnType::Boolean:
+        case ColumnType::Datetime: break;
+    }
+    return condition;
 }
 
 std::string TextOf(const json::Value& value) {

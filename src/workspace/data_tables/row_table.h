@@ -54,6 +54,11 @@ protected:
     const std::string name_;
 };
 
+// In which type of SQL a column has its cells.
+std::string_view SqliteType(ColumnType type);
+std::string_view MysqlType(ColumnType type);
+inline bool IsLongText(const DataTableColumn& column) { return MysqlType(column.Type()) == "longtext"; }
+
 std::unique_ptr<RowTable> SqliteRowTable(storage::Connection& connection, const DataTable& table);
 std::unique_ptr<RowTable> MysqlRowTable(storage::Connection& connection, const DataTable& table, TableChange* change);
 

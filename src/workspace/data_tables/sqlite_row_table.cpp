@@ -8,14 +8,8 @@ namespace {
 // SQLite takes 2000, with those that every table has.
 constexpr std::size_t kMaxColumns = 1990;
 
-std::string_view SqlType(std::string_view type) {
-    if (type == "number") return "real";
-    if (type == "boolean") return "integer";
-    return type == "datetime" ? "timestamp" : "text";
-}
-
 std::string Definition(const DataTableColumn& column) {
-    return fmt::format("{} {}", QuotedName(column.name), SqlType(column.type));
+    return fmt::format("{} {}", QuotedName(column.name), SqliteType(column.Type()));
 }
 
 // Without "autoincrement" a new row could take the id of a deleted one, which workflows may still hold.
@@ -116,6 +110,16 @@ private:
 };
 
 }  // namespace
+
+std::string_view SqliteType(ColumnType type) {
+    switch (type) {
+        case ColumnType::String: return "text";
+        case ColumnType::Number: return "real";
+        case ColumnType::Boolean: return "integer";
+        case ColumnType::Datetime: return "timestamp";
+    }
+    return {};
+}
 
 std::unique_ptr<RowTable> SqliteRowTable(storage::Connection& connection, const DataTable& table) {
     return std::make_unique<InSqlite>(connection, table);

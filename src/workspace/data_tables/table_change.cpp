@@ -7,6 +7,7 @@
 #include "base/crypto/crypto.h"
 #include "base/log/log.h"
 #include "base/text/values.h"
+#include "workspace/data_tables/row_table.h"
 
 namespace workspace {
 namespace {
@@ -31,11 +32,9 @@ std::set<std::string> PresentColumns(storage::Connection& connection, const std:
 // virtual column, MariaDB copies the whole table for each new column.
 std::string Definition(const MysqlColumn& column) {
     const std::string& name = column.sqlName;
-    if (column.type == "number" || column.type == "boolean")
-        return fmt::format("add column {0} {1}{2}", name, column.type == "number" ? "double" : "bigint",
-                           column.unique ? fmt::format(", add unique index {0}_unique ({0})", name) : "");
-    std::string definition = fmt::format("add column {} longtext", name);
-    if (column.unique)
+    std::string definition = fmt::format("add column {} {}", name, MysqlType(column.Type()));
+    if (column.unique && !IsLongText(column)) definition += fmt::format(", add unique index {0}_unique ({0})", name);
+    else if (column.unique)
         definition += fmt::format(
             ", add column {0}_digest binary(32) generated always as (unhex(sha2({0},256))) stored"
             ", add unique index {0}_unique ({0}_digest)",

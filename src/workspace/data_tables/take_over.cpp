@@ -70,12 +70,17 @@ Texts MisreadDecimals(storage::Connection& connection, const std::string& table,
 // fits its column in no way stays, so that people see it.
 void CheckCells(storage::Connection& connection, const std::string& table, const DataTableColumn& column) {
     const std::string name = QuotedName(column.name);
-    connection.Execute(fmt::format("update {0} set {1}=null where typeof({1})='text' and trim({1})=''", table, name));
+    std::string is_doubtful = fmt::format("typeof({})='text'", name);
     Texts texts;
-    if (column.type == "number") texts = MisreadDecimals(connection, table, name);
-    const std::string is_doubtful = column.type == "datetime"
-                                        ? fmt::format("(datetime({0}) is null or typeof({0})<>'text')", name)
-                                        : fmt::format("typeof({})='text'", name);
+    switch (column.Type()) {
+        case ColumnType::String: return;
+        case ColumnType::Number: texts = MisreadDecimals(connection, table, name); break;
+        case ColumnType::Boolean: break;
+        case ColumnType::Datetime:
+            is_doubtful = fmt::format("(datetime({0}) is null or typeof({0})<>'text')", name);
+            break;
+    }
+    connection.Execute(fmt::format("update {0} set {1}=null where typeof({1})='text' and trim({1})=''", table, name));
     for (const auto rows = connection.Run(
              fmt::format("select id, {0} from {1} where {0} is not null and {2}", name, table, is_doubtful), {});
          rows->Next();)
@@ -99,7 +104,7 @@ void TakeOverDataTables(storage::Connection& connection) {
         // A catalogue may name columns, and tables, that another program has failed to add.
         const auto present = connection.List<std::string>("select name from pragma_table_info(?)", name);
         for (const DataTableColumn& column : table.Columns())
-            if (column.type != "string" && std::ranges::find(present, column.name) != present.end())
+            if (std::ranges::find(present, column.name) != present.end())
                 CheckCells(connection, QuotedName(name), column);
         connection.Execute("update data_table_meta set cells_checked=1 where id=?", table.id);
     }

@@ -1,5 +1,5 @@
 import { InputError } from "../api/explain";
-import type { Cell } from "../api/workspace/dataTables";
+import type { Cell, ColumnType } from "../api/workspace/dataTables";
 import { mostRepeated, readNumber } from "../forms/readNumber";
 import { formatDate, formatTime } from "../state/formats";
 import { datesMeant } from "../state/entered";
@@ -49,19 +49,21 @@ export const switchKey = (on: boolean) => (on ? "data_tables.on" : "data_tables.
 
 // In a grid, a cell is one line. The browser would lay out all of a text of megabytes, which takes it seconds.
 const mostShown = 1000;
-export const beginningOf = (type: string, cell: Cell): string => showCell(type, cell).slice(0, mostShown);
+export const beginningOf = (type: ColumnType, cell: Cell): string => showCell(type, cell).slice(0, mostShown);
 
-export function showCell(type: string, cell: Cell): string {
-  if (!cell) return "";
-  if (type === "number") return showNumber(cell);
-  return type === "datetime" ? showTime(cell) : cell;
-}
+const shown: Record<ColumnType, (cell: string) => string> = {
+  string: (cell) => cell,
+  number: showNumber,
+  boolean: (cell) => cell,
+  datetime: showTime,
+};
+export const showCell = (type: ColumnType, cell: Cell): string => (cell ? shown[type](cell) : "");
 
 // When a row was made or changed.
 export const showMoment = (cell: Cell): string => (cell ? formatTime(cell, "short") : "");
 
 // What the field for a cell begins with.
-export function typedCell(type: string, cell: Cell): string {
+export function typedCell(type: ColumnType, cell: Cell): string {
   if (type !== "datetime" || !cell) return showCell(type, cell);
   const time = readTime(cell);
   if (!time) return "";
@@ -78,32 +80,35 @@ function readDate(text: string): string | undefined {
 }
 
 // What somebody has typed or pasted, as the server keeps it. A moment stays one, in the zone that the cell had before.
-export function readCell(type: string, typed: string, before: Cell = null): Cell {
+export function readCell(type: ColumnType, typed: string, before: Cell = null): Cell {
   const text = typed.trim();
   if (text === "") return null;
   const value = text.slice(0, mostRepeated);
-  if (type === "number") {
-    const number = readNumber(text);
-    // As the server refuses it.
-    const isWhole = /^[-+]?\d+$/.test(number) && String(Number(number)) !== number;
-    if (isWhole && BigInt(Number(number)) !== BigInt(number.replace("+", "")))
-      throw new InputError(t("data_tables.long_number", { value }));
-    return number;
+  switch (type) {
+    case "string":
+      return typed;
+    case "number": {
+      const number = readNumber(text);
+      // As the server refuses it.
+      const isWhole = /^[-+]?\d+$/.test(number) && String(Number(number)) !== number;
+      if (isWhole && BigInt(Number(number)) !== BigInt(number.replace("+", "")))
+        throw new InputError(t("data_tables.long_number", { value }));
+      return number;
+    }
+    case "boolean": {
+      const on = isOn(text);
+      if (on === undefined) throw new InputError(t("data_tables.no_switch", { value }));
+      return on ? "1" : "0";
+    }
+    case "datetime": {
+      const time = readTime(readDate(text) ?? text);
+      if (!time) throw new InputError(t("data_tables.no_date", { value }));
+      const offset = readTime(before)?.offset;
+      const isOfHere = offset && !time.utc && !time.offset;
+      const clock = isOfHere ? clockAt(Date.parse(time.clock), aheadOf(offset)) : time.clock;
+      return clock.replace("T", " ") + (isOfHere ? offset : time.utc + time.offset);
+    }
   }
-  if (type === "boolean") {
-    const on = isOn(text);
-    if (on === undefined) throw new InputError(t("data_tables.no_switch", { value }));
-    return on ? "1" : "0";
-  }
-  if (type === "datetime") {
-    const time = readTime(readDate(text) ?? text);
-    if (!time) throw new InputError(t("data_tables.no_date", { value }));
-    const offset = readTime(before)?.offset;
-    const isOfHere = offset && !time.utc && !time.offset;
-    const clock = isOfHere ? clockAt(Date.parse(time.clock), aheadOf(offset)) : time.clock;
-    return clock.replace("T", " ") + (isOfHere ? offset : time.utc + time.offset);
-  }
-  return typed;
 }
 
 // Now, as a field for date and time wants it.

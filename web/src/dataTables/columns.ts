@@ -1,10 +1,10 @@
 import { Calendar, EditPen, Histogram, Open } from "@element-plus/icons-vue";
 import type { Component } from "vue";
 import { InputError } from "../api/explain";
-import type { Column } from "../api/workspace/dataTables";
+import type { Column, ColumnType } from "../api/workspace/dataTables";
 import { t } from "../state/language";
 
-export const columnTypes: Record<string, Component> = {
+export const columnTypes: Record<ColumnType, Component> = {
   string: EditPen,
   number: Histogram,
   boolean: Open,

@@ -1,27 +1,27 @@
 import { isRecord, parseJson } from "../api/json";
-import { allColumns, type Column, type Condition } from "../api/workspace/dataTables";
+import { allColumns, type Column, type ColumnType, type Condition } from "../api/workspace/dataTables";
 import { numberProblem, readNumber } from "../forms/readNumber";
 
 // The comparisons that the server knows, by the type of the column.
 const ordered = ["equals", "not_equals", "gt", "gte", "lt", "lte", "between", "is_null", "is_not_null"];
-const operators: Record<string, string[]> = {
+const operators: Record<ColumnType, string[]> = {
   string: ["contains", "equals", "not_equals", "is_empty", "is_not_empty", "is_null", "is_not_null"],
   number: ordered,
   boolean: ["is_true", "is_false", "is_null", "is_not_null"],
   datetime: ["gte", "lte", "gt", "lt", "between", "equals", "not_equals", "is_null", "is_not_null"],
 };
 
-export const operatorsOf = (type: string): string[] => operators[type] ?? [];
+export const operatorsOf = (type: ColumnType): string[] => operators[type];
 
 // The members that hold what an operator compares with.
 export const operandsOf = (operator: string): ("value" | "value2")[] =>
   operator === "between" ? ["value", "value2"] : operator.startsWith("is_") ? [] : ["value"];
 
-export const typeOf = (columns: Column[], name: string): string =>
+export const typeOf = (columns: Column[], name: string): ColumnType =>
   allColumns(columns).find((column) => column.name === name)?.type ?? "string";
 
 // The name of an operator in the catalogues. Times are earlier and later, not smaller and greater.
-export const operatorKey = (type: string, operator: string): string =>
+export const operatorKey = (type: ColumnType, operator: string): string =>
   `data_filters.${type === "datetime" && /^[gl]te?$/.test(operator) ? "time_" : ""}${operator}`;
 
 export const conditionOn = ({ name, type }: Column): Condition => ({
@@ -80,11 +80,15 @@ function withNumbers(condition: Condition): Condition {
   return { ...condition, ...Object.fromEntries(numbers) };
 }
 
+// As the server compares it.
+const sent: Record<ColumnType, (condition: Condition) => Condition> = {
+  string: (condition) => condition,
+  number: withNumbers,
+  boolean: (condition) => condition,
+  datetime: (condition) => (operandsOf(condition.operator).length > 0 ? withMoments(condition) : condition),
+};
+
 export const conditionsToSend = (columns: Column[], text: string): Condition[] =>
   readConditions(columns, text)
     .filter((each) => isComplete(each) && !conditionProblem(columns, each))
-    .map((each) => {
-      const type = typeOf(columns, each.column);
-      if (type === "number") return withNumbers(each);
-      return type === "datetime" && operandsOf(each.operator).length > 0 ? withMoments(each) : each;
-    });
+    .map((each) => sent[typeOf(columns, each.column)](each));

@@ -1,5 +1,5 @@
 import { isRecord } from "../api/json";
-import { allColumns, type Column } from "../api/workspace/dataTables";
+import { allColumns, type Column, type ColumnType } from "../api/workspace/dataTables";
 import { t } from "../state/language";
 import { findNode, type Node, type Workflow } from "./document";
 import { findType, type Setting } from "./nodeTypes";
@@ -27,7 +27,12 @@ export function columnTypeOf(expression: string, workflow: Workflow, resources: 
 }
 
 // How people type a value of each type.
-export const exampleCells: Record<string, string> = { number: "12.5", boolean: "true", datetime: "2026-12-31 18:30" };
+export const exampleCells: Record<ColumnType, string | undefined> = {
+  string: undefined,
+  number: "12.5",
+  boolean: "true",
+  datetime: "2026-12-31 18:30",
+};
 
 const isBlank = (value: unknown) => !asText(value).trim();
 

@@ -1,18 +1,15 @@
 #include "agents/tools/platform/platform_tool.h"
+#include "workspace/data_tables/data_table.h"
 
 namespace agents {
 namespace {
 
+using workspace::ColumnType;
+using workspace::DataTableColumn;
 using Call = PlatformCall;
 
-struct Column {
-    std::string name;
-    std::string type;
-};
-BOOST_DESCRIBE_STRUCT(Column, (), (name, type))
-
 struct Table {
-    std::vector<Column> columns;
+    std::vector<DataTableColumn> columns;
 };
 BOOST_DESCRIBE_STRUCT(Table, (), (columns))
 
@@ -31,16 +28,22 @@ std::string CreateDataTable(const Call& call) {
 }
 
 // The server gives all cells as texts, which a model would compare and sum up as such.
-json::Value CellOf(const json::Value& cell, const std::string& type) {
+json::Value CellOf(const json::Value& cell, ColumnType type) {
     if (!cell.is_string()) return cell;
     const std::string_view text = cell.get_string();
-    if (type == "boolean" && (text == "1" || text == "0")) return text == "1";
-    if (type != "number") return cell;
-    try {
-        json::Value value = json::Parse(text);
-        if (value.is_number()) return value;
-    } catch (const base::Error&) {
-        // It stays as it is.
+    switch (type) {
+        case ColumnType::String:
+        case ColumnType::Datetime: break;
+        case ColumnType::Boolean:
+            if (text == "1" || text == "0") return text == "1";
+            break;
+        case ColumnType::Number:
+            try {
+                json::Value value = json::Parse(text);
+                if (value.is_number()) return value;
+            } catch (const base::Error&) {
+                // It stays as it is.
+            }
     }
     return cell;
 }
@@ -55,10 +58,10 @@ std::string QueryDataTable(const Call& call) {
     json::Value page = ResultIn(answer);
     json::Value* const rows = page.is_object() ? page.get_object().if_contains("rows") : nullptr;
     if (!rows || !rows->is_array()) return answer;
-    for (const Column& column : json::To<Table>(table).columns)
+    for (const DataTableColumn& column : json::To<Table>(table).columns)
         for (json::Value& row : rows->get_array())
             if (json::Value* cell = row.is_object() ? row.get_object().if_contains(column.name) : nullptr)
-                *cell = CellOf(*cell, column.type);
+                *cell = CellOf(*cell, column.Type());
     return json::Text({{"response", std::move(page)}});
 }
 

@@ -3,15 +3,18 @@ import type { Page, Query } from "../page";
 
 // Small tables of a project's own data, which people fill by hand and workflows read and write.
 
+const types = ["string", "number", "boolean", "datetime"] as const;
+export type ColumnType = (typeof types)[number];
+
 export interface Column {
   name: string;
-  type: string;
+  type: ColumnType;
   unique: boolean;
 }
 
 // Every table has these. Nobody changes them.
 const idColumn: Column = { name: "id", type: "number", unique: true };
-export const timeColumns: Column[] = ["createdAt", "updatedAt"].map((name) => ({
+export const timeColumns = ["createdAt", "updatedAt"].map((name): Column => ({
   name,
   type: "datetime",
   unique: false,
@@ -49,8 +52,18 @@ const ask = <Result>(route: string, body: object, project?: string) =>
   read<Result>(`data_table/${route}`, { body, project });
 const change = <Result>(route: string, body: object) => call<Result>(`data_table/${route}`, { body });
 
-export const listDataTables = (query: Query) => ask<Page<DataTable>>("list", query);
-export const fetchDataTable = (uid: string, project?: string) => ask<DataTable>("get", { uid }, project);
+// A column of a type that this editor doesn't know has texts.
+const known = (table: DataTable): DataTable => ({
+  ...table,
+  columns: table.columns.map((column) => ({ ...column, type: types.find((type) => type === column.type) ?? "string" })),
+});
+
+export async function listDataTables(query: Query): Promise<Page<DataTable>> {
+  const page = await ask<Page<DataTable>>("list", query);
+  return { ...page, list: page.list && page.list.map(known) };
+}
+export const fetchDataTable = async (uid: string, project?: string) =>
+  known(await ask<DataTable>("get", { uid }, project));
 export const createDataTable = async (name: string, columns: Column[]) =>
   (await change<{ uid: string }>("create", { name, columns })).uid;
 type NewTable = Pick<DataTable, "name" | "columns">;
