@@ -138,12 +138,14 @@ test("what holds no text is no success, and workbooks and old texts can be read"
   workbook.addWorksheet("Orders").addRows([
     ["Customer", "Total"],
     ["Ada", 40],
+    ["Bob", 5],
   ]);
+  workbook.getWorksheet("Orders").getCell("B3").font = { strike: true };
   const blank = `%PDF-1.4\n1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj
 2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj
 3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]>>endobj\ntrailer<</Root 1 0 R>>`;
   for (const [path, content, expected] of [
-    ["orders.xlsx", Buffer.from(await workbook.xlsx.writeBuffer()), /^Orders\nCustomer\tTotal\nAda\t40$/],
+    ["orders.xlsx", Buffer.from(await workbook.xlsx.writeBuffer()), /^Orders\nCustomer\tTotal\nAda\t40\nBob\t~~5~~$/],
     ["western.csv", Buffer.from("Köln;Straße", "latin1"), /^Köln;Straße$/],
     [
       "french.csv",

@@ -31,6 +31,8 @@
 namespace ai {
 namespace {
 
+using workspace::kStruck;
+
 constexpr std::string_view kArgument = "--document-reader";
 constexpr auto kTimeout = std::chrono::seconds(120);
 constexpr rlim_t kMaxCpuSeconds = 20;  // others wait for their turn meanwhile
@@ -50,7 +52,6 @@ constexpr std::string_view kShown = "shown";  // the text as people see it
 constexpr std::string_view kPages = "pages";  // of a PDF, each with kPageEnd behind it
 constexpr std::string_view kRows = "rows";
 constexpr char kPageEnd = '\f';
-constexpr std::string_view kStruck = "~~";  // around what is struck out
 
 void Append(std::string& text, std::string_view piece) {
     if (text.size() + piece.size() > kMaxText)
@@ -242,7 +243,7 @@ std::string ReadDocx(workspace::ZipArchive& archive, bool marks_struck) {
 
 std::string ReadWorkbook(std::string_view content) {
     std::string text;
-    for (const auto& [name, sheet] : workspace::ReadAllSheets(content, kMaxUnpacked)) {
+    for (const auto& [name, sheet] : workspace::ReadAllSheets(content, kMaxUnpacked, workspace::Content::Marked)) {
         if (sheet.Rows() == 0) continue;
         Append(text, name + "\n");
         for (std::size_t row = 0; row < sheet.Rows(); ++row)

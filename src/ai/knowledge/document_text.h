@@ -21,7 +21,7 @@ namespace ai {
 class DocumentReader {
 public:
     // Of a PDF, a DOCX, a workbook or a plain text, whatever its name says. Throws when it holds none. What is struck
-    // out in a DOCX stands as "~~so~~".
+    // out stands as "~~so~~".
     std::string Read(const std::string& name, std::string_view content, const std::stop_token& stop);
     // The same as it counts for its readers: without hidden columns and sheets, and what is struck out, and with the
     // rows of its tables.

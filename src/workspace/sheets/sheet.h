@@ -80,7 +80,9 @@ std::optional<std::size_t> NextHeadingRow(const Sheet& sheet, std::size_t row);
 
 // All that a workbook stores, or what people see in it: no hidden sheets and columns, nothing that is struck out, and
 // 0.125 as "12.5%" where it looks so. Hidden rows are there, since a filter hides them only for a moment.
-enum class Content { Stored, Shown };
+// `Marked` is what is stored, with kStruck around what is struck out.
+enum class Content { Stored, Shown, Marked };
+inline constexpr std::string_view kStruck = "~~";
 
 // Commas, semicolons or tabs separate the cells, quotes surround those that hold such a sign, quotes or line breaks.
 // Each row has as many cells as the one that names the columns. Whoever only shows the file gets rows of any length,

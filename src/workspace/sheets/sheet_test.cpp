@@ -244,6 +244,8 @@ TEST(Xlsx, GivesWhatIsStoredOrWhatPeopleSee) {
     EXPECT_EQ(Read("a.xlsx", content), stored);
     EXPECT_EQ(read(Content::Stored), fmt::format("A:{0} B:{0} ", stored));
     EXPECT_EQ(read(Content::Shown), "A:199|12.5%|7%/|100%|0.5 ");
+    const std::string marked = "~~249 ~~199|7|0.125|0.07/~~249~~||1|0.5";
+    EXPECT_EQ(read(Content::Marked), fmt::format("A:{0} B:{0} ", marked));
 }
 
 TEST(Xlsx, RefusesWhatIsBrokenOrHostile) {

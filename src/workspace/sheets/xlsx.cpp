@@ -1,3 +1,5 @@
+#include <fmt/format.h>
+
 #include <charconv>
 #include <map>
 #include <span>
@@ -48,7 +50,9 @@ bool IsTrue(std::string_view attribute) { return attribute == "1" || attribute =
 class Workbook {
 public:
     Workbook(std::string_view content, std::size_t max_unpacked, Content wanted = Content::Stored)
-        : archive_(content, max_unpacked), only_shown_(wanted == Content::Shown) {}
+        : archive_(content, max_unpacked),
+          only_shown_(wanted == Content::Shown),
+          marks_struck_(wanted == Content::Marked) {}
 
     std::vector<NamedSheet> ReadAll() {
         std::vector<NamedSheet> sheets;
@@ -154,14 +158,18 @@ private:
             else if (xml.Begins("rPh") || xml.Ends("rPh")) is_phonetic = xml.Begins("rPh");
             else if (xml.Begins("r")) is_struck = false;
             else if (xml.Begins("strike")) is_struck = IsStruck(xml);
-            else if (is_text && !is_phonetic && !is_struck) take(WithoutEscapes(xml.Text()));
+            else if (is_text && !is_phonetic) take(Written(WithoutEscapes(xml.Text()), is_struck));
         }
     }
 
     // Whether what a font says of striking out counts here.
     bool IsStruck(const XmlStream& strike) const {
         const std::string value = strike.Attribute("val");
-        return only_shown_ && (value.empty() || IsTrue(value));
+        return (only_shown_ || marks_struck_) && (value.empty() || IsTrue(value));
+    }
+    std::string Written(std::string_view text, bool is_struck) const {
+        if (!is_struck) return std::string(text);
+        return marks_struck_ && !text.empty() ? fmt::format("{0}{1}{0}", kStruck, text) : std::string();
     }
 
     void ReadStyles(const std::string& part) {
@@ -229,9 +237,7 @@ private:
         const bool is_struck = FormatOf(style).is_struck;
         if (type == "inlineStr") {
             sheet.AddCell({});
-            return ReadText(xml, "c", [&](std::string_view text) {
-                if (!is_struck) sheet.ExtendCell(text);
-            });
+            return ReadText(xml, "c", [&](std::string_view text) { sheet.ExtendCell(Written(text, is_struck)); });
         }
         std::string value;
         std::string formula;
@@ -251,11 +257,12 @@ private:
             }
         }
         // Not every program calculates what it writes. The result of a formula may be an empty text.
-        if (!formula.empty() && value.empty() && !(type == "str" && has_value) && !is_struck)
-            return sheet.AddFormula(formula);
+        if (!formula.empty() && value.empty() && !(type == "str" && has_value))
+            return sheet.AddFormula(Written(formula, is_struck));
         const bool is_text = type == "s" || type == "str";
         const std::string_view shown = ShownValue(value, type, style);
-        sheet.AddCell(is_struck ? std::string_view() : shown, !is_text);
+        if (is_struck) sheet.AddCell(Written(shown, is_struck), !is_text);
+        else sheet.AddCell(shown, !is_text);
     }
 
     std::string_view ShownValue(std::string& value, std::string_view type, std::string_view style) const {
@@ -291,6 +298,7 @@ private:
 
     ZipArchive archive_;
     const bool only_shown_;
+    const bool marks_struck_;
     std::string workbook_;        // the part that names the sheets
     TextList texts_;              // that cells share
     std::vector<Format> styles_;  // of cells, by the number of their style
