@@ -104,6 +104,28 @@ test("cells that a spreadsheet has copied go to cells of their own", async () =>
     { number: "7.5", string: 'two\n"lines"', datetime: "2026-12-31T00:00:00Z" },
     { number: "1", string: null, datetime: "2026-02-01T00:00:00Z" },
   ]);
+  await page.keyboard.press("Escape");
+  await paste("-1.000,50 €\t10 €\n");
+  await expectVisible(page.getByRole("gridcell", { name: "-1000,5" }));
+  assert.equal((await rowsOf(uid))[1].string, "10 €");
+});
+
+test("a column in one currency is pasted as numbers", async () => {
+  const { withoutCurrency } = await load("state/entered");
+  for (const [copied, numbers] of [
+    [
+      ["¥2,560.00", "", " -¥12.00 ", "¥ - "],
+      ["2,560.00", "", "-12.00", "0"],
+    ],
+    [
+      ["(1.200,50 €)", "3 €"],
+      ["-1.200,50", "3"],
+    ],
+    [["USD 5"], ["5"]],
+  ])
+    assert.deepEqual(withoutCurrency(copied), numbers);
+  for (const copied of [["$100", "€100"], ["$100", "100"], ["$"], ["5", "6"], ["TOP 10"], ["($5"]])
+    assert.deepEqual(withoutCurrency(copied), copied);
 });
 
 test("a date is read as the spreadsheets of each country copy it", async () => {

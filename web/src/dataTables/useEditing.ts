@@ -2,6 +2,7 @@ import { ElMessage } from "element-plus";
 import { onScopeDispose, ref, watch, type Ref } from "vue";
 import type { Column, Row } from "../api/workspace/dataTables";
 import { announce } from "../forms/announce";
+import { withoutCurrency } from "../state/entered";
 import { t } from "../state/language";
 import { isOn, showCell, switchKey, today, typedCell } from "./cells";
 import { pastedCells } from "./pastedCells";
@@ -176,6 +177,11 @@ export function useEditing(options: Options, body: Ref<HTMLElement | null>, pick
     if (!holdsFocus() || options.readOnly) return;
     const time = here()[1].type === "datetime" && event.clipboardData?.getData(storedTime);
     const cells = time ? [[time]] : pastedCells(event.clipboardData);
+    for (const [place] of cells[0]?.entries() ?? []) {
+      if (options.columns[at.column + place]?.type !== "number") continue;
+      const numbers = withoutCurrency(cells.map((row) => row[place] ?? ""));
+      for (const [line, row] of cells.entries()) if (place < row.length) row[place] = numbers[line];
+    }
     if (cells.length === 1 && cells[0].length === 1) void write(cells[0][0]);
     else void writeAll(cells);
     event.preventDefault();

@@ -26,6 +26,31 @@ export function numbersMeant(entered: string): string[] {
   return text.includes(own) ? readings.slice(0, 1) : [...new Set(readings)];
 }
 
+const currency = [
+  String.raw`(?:US|HK|NT|MX|[ACRS])?\p{Sc}|zł|Kč|kr\.?|Ft|р\.|руб\.?|元|AED|ARS|AUD|BGN|BRL|CAD|CHF|CLP|CNY|COP|CZK|DKK|EGP`,
+  "EUR|GBP|HKD|HUF|IDR|ILS|INR|ISK|JPY|KRW|KZT|MXN|MYR|NOK|NZD|PLN|RMB|RON|RUB|SAR|SEK|SGD|THB|TRY|TWD|UAH|USD|VND|ZAR",
+].join("|");
+const amount = new RegExp(
+  String.raw`^([-(]?) ?(${currency})? ?([-(]?) ?(\d(?:[\d.,'’ ]*\d)?)? ?(${currency})? ?\)?$`,
+  "u",
+);
+
+// A spreadsheet copies amounts with their currency. Where all that is filled in a column has the same, they are numbers,
+// here without it. The server reads files so, too.
+export function withoutCurrency(column: string[]): string[] {
+  const currencies = new Set<string>();
+  const numbers = column.map((cell) => {
+    const text = cell.trim().replace(/\s+/g, " ");
+    if (!text) return cell;
+    const [, outer = "", before = "", inner = "", number = "", behind = ""] = amount.exec(text) ?? [];
+    const sign = outer + inner;
+    const isAmount = !before !== !behind && sign.length < 2 && (sign === "(") === text.endsWith(")");
+    currencies.add(isAmount && (number || sign === "-") ? before + behind : "");
+    return number ? (sign && "-") + number : "0";
+  });
+  return currencies.size === 1 && !currencies.has("") ? numbers : column;
+}
+
 const clock = String.raw`(?:,?\s+(\d{1,2})(:\d\d(?::\d\d)?)(?:\s*([ap])m)?)?`;
 const yearFirst = new RegExp(String.raw`^(\d{4})[-/年](\d{1,2})[-/月](\d{1,2})日?${clock}$`, "i");
 const yearLast = new RegExp(String.raw`^(\d{1,2})([-/.])(\d{1,2})\2(\d{4})${clock}$`, "i");
