@@ -32,11 +32,9 @@ test("a database that goes away during the first start leaves it to the next one
     prepare: async ({ start }) => {
       // The trial that tells whether scripts can have system users of their own, and one of the last steps.
       for (const step of ["@trial", "store_in_db"]) {
-        line.whenSent(step, () => {
-          line.down();
-          setTimeout(line.up, 30);
-        });
+        line.whenSent(step, line.down);
         await assert.rejects(start(), words);
+        line.up();
       }
     },
   });
@@ -111,7 +109,7 @@ test("whoever changes to MySQL reads where the workflows are, until there are ot
     before();
     server.output = "";
     await server.start();
-    assert.equal(server.output.match(/workflows in (\S+) come back only with DbDriver = sqlite3/)?.[1], place);
+    assert.equal(server.output.match(/the accounts and workflows in (\S+) there, see/)?.[1], place);
   }
 });
 

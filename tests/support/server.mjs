@@ -102,6 +102,8 @@ export async function startOneServer({
     await prepare?.(server);
     await server.start();
   } catch (error) {
+    child?.kill("SIGKILL");
+    await server.exited;
     await rm(folder, { recursive: true, force: true });
     throw error;
   }
