@@ -178,10 +178,11 @@ test("runs end once and as planned, whatever befalls the processes and their dat
     maxOpen: 60,
   });
 
-  // A scheduling process makes up for the times at which it was frozen or cut off, for as long as it lives.
+  // A scheduling process starts a run for each second, or says that it was frozen or cut off until the next one had come.
   const schedulers = cluster.processes.filter(({ role }) => role !== "worker");
   const upTimes = schedulers.map(({ upSince }) => [Math.max(upSince, told.clockSince), Date.now()]);
-  await until(async () => (await missedTimes(rows, told, upTimes)).length === 0, "due times are left out");
+  const isWhole = async () => (await missedTimes(rows, told, upTimes, cluster.processes)).length === 0;
+  await until(isWhole, "due times are left out");
   await callers.switchClockOff();
   await callers.waitForTheRest();
   await until(async () => (await rows("select uid from open_run")).length === 0, "open_run keeps rows");
@@ -197,7 +198,7 @@ test("runs end once and as planned, whatever befalls the processes and their dat
   await checkOutside(rows, peer.hits, { template: "api-request", answer: "served" });
   checkInternalErrors();
   await checkAnswers(rows, told);
-  await checkClock(rows, told, upTimes);
+  await checkClock(rows, told, upTimes, cluster.processes);
   await checkNothingIsLeft(rows);
   for (const shard of cluster.databases.slice(1))
     assert.ok(

@@ -58,5 +58,5 @@ test("runs end once and as planned, however often the server is killed", { timeo
   await checkRuns(rows, callers.told);
   await checkNothingIsLeft(rows);
   await checkAnswers(rows, callers.told);
-  await checkClock(rows, callers.told, upTimes);
+  await checkClock(rows, callers.told, upTimes, [server]);
 });

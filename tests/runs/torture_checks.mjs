@@ -93,22 +93,27 @@ export async function checkAnswers(rows, told) {
   }
 }
 
-// The seconds of the spans, each [from, to] in milliseconds, for which the clock has started no run.
-export async function missedTimes(rows, told, spans) {
+// The seconds of the spans, each [from, to] in milliseconds, for which the clock has started no run, though none of these
+// servers has said that this one is left out because the next has come.
+export async function missedTimes(rows, told, spans, servers) {
   const logged = await rows(`select due from crontab_log where workflow_id=${told.clock}`);
-  const times = new Set(logged.map(({ due }) => Number(due)));
+  const leftOut = new RegExp(`workflow ${told.clock} can't start its run of (\\S+ \\S+):`, "g");
+  const said = servers.flatMap(({ output }) =>
+    [...output.matchAll(leftOut)].map(([, time]) => Date.parse(time) / 1000),
+  );
+  const times = new Set([...logged.map(({ due }) => Number(due)), ...said]);
   const missed = [];
   for (const [from, to] of spans)
     for (let time = Math.ceil(from / 1000) + 1; time < to / 1000 - 2; ++time) if (!times.has(time)) missed.push(time);
   return missed;
 }
 
-// No second has two runs, and each within `upTimes` has one.
-export async function checkClock(rows, told, upTimes) {
+// No second has two runs, and each within `upTimes` has one, unless one of the servers has said that it is left out.
+export async function checkClock(rows, told, upTimes, servers) {
   const logged = await rows(`select due, execution_uid uid from crontab_log where workflow_id=${told.clock}`);
   const runs = await rows(`select uid from {execution} e where workflow_id=${told.clock}`);
   const uids = (list) => list.map(({ uid }) => uid).sort();
   assert.deepEqual(uids(runs), uids(logged));
   assert.equal(new Set(logged.map(({ due }) => due)).size, logged.length, "a due time came twice");
-  assert.deepEqual(await missedTimes(rows, told, upTimes), [], "nothing ran at these times");
+  assert.deepEqual(await missedTimes(rows, told, upTimes, servers), [], "nothing ran at these times");
 }

@@ -91,7 +91,7 @@ export async function soak({ processes, server, rows, redis, outside, recovery, 
     await check(async () => assert.deepEqual(await admin.post("/v1/workflow/enabled", { id: saved[name].id }), {}));
   await check(() => until(async () => (await rows("select uid from open_run")).length === 0, "runs stay open"));
   const spans = isCluster ? [[upTimes[0][0], upTimes.at(-1)[1]]] : upTimes;
-  await check(() => checkClock(rows, { clock: saved.clock.id }, spans));
+  await check(() => checkClock(rows, { clock: saved.clock.id }, spans, processes));
   await check(() => checkNothingIsLeft(rows));
   const calls = new Map([...peer.hits].filter(([path]) => !path.startsWith("/daemon/")));
   await check(() => checkOutside(rows, calls, { template: "api-request", answer: "served" }));
