@@ -2,6 +2,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { administrator } from "../api/people.mjs";
+import { until } from "../api/trials.mjs";
 import { choose, expectGone, expectVisible, withEditor } from "./browser.mjs";
 import { decision, start, step, workflowsOf } from "./drawing.mjs";
 import { load } from "./modules.mjs";
@@ -107,7 +108,7 @@ test("cells that a spreadsheet has copied go to cells of their own", async () =>
   await page.keyboard.press("Escape");
   await paste("-1.000,50 €\t10 €\n");
   await expectVisible(page.getByRole("gridcell", { name: "-1000,5" }));
-  assert.equal((await rowsOf(uid))[1].string, "10 €");
+  await until(async () => (await rowsOf(uid))[1].string === "10 €", "the text has lost its currency");
 });
 
 test("a column in one currency is pasted as numbers", async () => {

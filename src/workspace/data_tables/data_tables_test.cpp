@@ -272,6 +272,17 @@ TEST_P(DataTablesTest, AConditionThatCannotBeAppliedIsNamed) {
         EXPECT_EQ(FailureOf([&] { CheckRowFilter(filter, columns); }), wanted) << filter.column << filter.operator_;
 }
 
+// As a newer version may leave it.
+TEST_P(DataTablesTest, AColumnOfAnUnknownTypeHasTexts) {
+    const auto uid = Create({"shade:colour"});
+    Add(uid, R"({"shade":"07 blue"})");
+    Add(uid, R"({"shade":"red"})");
+    EXPECT_EQ(Rows(uid, R"([{"column":"shade","operator":"contains","value":"7"}])"),
+              R"([{"id":1,"shade":"07 blue"}])");
+    tables_->Write("p", uid, [&](OpenDataTable& table) { table.AddDataTableColumn({"name", "string"}); });
+    EXPECT_NE(Columns(uid).find(R"("type":"colour")"), std::string::npos);
+}
+
 TEST_P(DataTablesTest, ColumnsChangeWithTheirTableOrNotAtAll) {
     EXPECT_EQ(FailureOf([&] { Create({"price:number", "Price:number"}); }), "column 'Price' already exists");
     EXPECT_EQ(FailureOf([&] { Create({"Created_At:number"}); }), "column name 'Created_At' is reserved");
@@ -557,10 +568,10 @@ TEST_P(DataTablesTest, ALongTextIsSoonLookedFor) {
     const std::string most(IsShared() ? 9'998 : 45'000, 'A');
     Add(uid, json::Text(json::Object{{"text", text}}));
     Add(uid, json::Text(json::Object{{"text", text + "b%"}}));
-    const auto begin = std::chrono::steady_clock::now();
+    const std::clock_t begin = std::clock();  // of this process alone: the machine may be busy
     const json::Array filters = {json::Object{{"column", "text"}, {"operator", "contains"}, {"value", most + "b%"}}};
     EXPECT_EQ(Page(uid, json::Text(filters)).rows.at(0).at("id"), 2);
-    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(2));
+    EXPECT_LT(std::clock() - begin, 2 * CLOCKS_PER_SEC);
     const json::Array longer = {json::Object{{"column", "text"}, {"operator", "contains"}, {"value", most + "aaa"}}};
     EXPECT_EQ(FailureOf([&] { Page(uid, json::Text(longer)); }),
               IsShared() ? "\"contains\" takes at most 10000 bytes on MySQL" : "");
@@ -582,6 +593,13 @@ TEST_P(DataTablesTest, PeoplesNumbersAndDatesAreReadAsTheirFileTells) {
         {"1,234,567|-1,234", "1234567|-1234"},
         {"1\u00A0234,5|1\u202F234|1'234", "1234.5|1234|1234"},
         {"12.5|12,5", "12.5|12,5"},  // nobody writes both in one column
+        {"¥2,560.00|-¥12.00| ¥ -   |(¥1,000.50)", "2560|-12|0|-1000.5"},
+        {"1.200,50 €|-3 €", "1200.5|-3"},
+        {"R$ 1.500|R$ 20", "1500|20", "R$ 1.500"},
+        {"USD 5|5 USD", "5|5"},
+        {"$100|€100", "$100|€100"},
+        {"$100|100", "$100|100"},
+        {"TOP 10|TOP 20", "TOP 10|TOP 20"},
         {"01067|10115", "01067|10115"},
         {"612 345 678|612 345 679", "612 345 678|612 345 679"},
         {"192.168.178.101|192.168.178.102", "192.168.178.101|192.168.178.102"},

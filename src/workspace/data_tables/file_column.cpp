@@ -52,10 +52,22 @@ bool IsPhoneOrAddress(std::string_view text) {
     return RE2::FullMatch(text, pattern);
 }
 
+// Whether all filled cells are amounts in the same currency. Numbers have no place for several.
+bool HasOneCurrency(const FileRows& file, std::size_t column) {
+    std::string common;
+    const auto is_same = [&](std::string_view text) {
+        const std::optional<Amount> amount = ReadAmount(text);
+        if (amount && common.empty()) common = amount->currency;
+        return amount && amount->currency == common;
+    };
+    return file.All(column, is_same) && !common.empty();
+}
+
 bool AreNumbers(const FileRows& file, std::size_t column, const Notation& notation) {
     if (notation.decimal.empty()) return file.All(column, IsPlainNumber);
     const auto begins_so = [](std::string_view text) { return text.find_first_of("0123456789+-.,") == 0; };
-    if (!file.All(column, begins_so) || file.All(column, IsPhoneOrAddress)) return false;
+    if (!HasOneCurrency(file, column) && (!file.All(column, begins_so) || file.All(column, IsPhoneOrAddress)))
+        return false;
     FileColumn numbers(file, column, {.name = "", .type = "number"}, notation);
     numbers.Follow({});
     if (numbers.Found().of_first && numbers.Found().of_second) return false;
@@ -90,6 +102,7 @@ FileColumn::FileColumn(const FileRows& file, std::optional<std::size_t> place, D
     const auto* const convention = std::ranges::find(kConventions, column_.type, &Convention::type);
     if (!place_ || convention == std::end(kConventions)) return;
     chosen_ = convention->WayIn(notation);
+    has_currency_ = chosen_ && column_.Type() == ColumnType::Number && HasOneCurrency(file_, *place_);
     for (std::size_t row = file_.FirstRow(); row < file_.EndRow(); ++row) {
         const std::string first = Plain(row, true);
         const std::string second = Plain(row, false);
@@ -103,7 +116,7 @@ FileColumn::FileColumn(const FileRows& file, std::optional<std::size_t> place, D
 
 bool FileColumn::IsToldBy(const Evidence& others) const {
     // Versions and days have points, too: beside "2.5", whoever writes commas may still mean thousands by "12.500".
-    const bool may_be_thousands = column_.type == "number" && chosen_ == true && unclear_row_ &&
+    const bool may_be_thousands = column_.Type() == ColumnType::Number && chosen_ == true && unclear_row_ &&
                                   Text(*unclear_row_).find('.') != std::string_view::npos;
     return others.Way() && (*others.Way() || !may_be_thousands);
 }
@@ -115,8 +128,15 @@ void FileColumn::Follow(const Evidence& others) {
 std::string FileColumn::Plain(std::size_t row, bool way) const {
     const std::string_view text = base::Trim(Text(row));
     if (text.empty() || file_.IsValue(row, *place_)) return {};
-    if (column_.type == "number") return chosen_ ? PlainNumber(text, way) : std::string();
-    return chosen_ || text.find_first_of(".:") == text.npos ? PlainDate(text, way) : std::string();
+    if (has_currency_) return PlainNumber(ReadAmount(text)->number, way);
+    switch (column_.Type()) {
+        case ColumnType::Number: return chosen_ ? PlainNumber(text, way) : std::string();
+        case ColumnType::Datetime:
+            return chosen_ || text.find_first_of(".:") == text.npos ? PlainDate(text, way) : std::string();
+        case ColumnType::String:
+        case ColumnType::Boolean: break;
+    }
+    return {};
 }
 
 std::string FileColumn::Plain(std::size_t row) const {
@@ -127,7 +147,7 @@ std::string FileColumn::Plain(std::size_t row) const {
 
 storage::Bound FileColumn::Cell(std::size_t row) {
     if (!place_) return {};
-    loses_zeros_ = loses_zeros_ || (column_.type == "number" && BeginsWithZero(base::Trim(Text(row))));
+    loses_zeros_ = loses_zeros_ || (column_.Type() == ColumnType::Number && BeginsWithZero(base::Trim(Text(row))));
     if (!way_) return ToCell(column_, Text(row), made_);
     made_ = Plain(row);
     return ToCell(column_, std::string_view(made_), made_);

@@ -52,6 +52,7 @@ private:
     DataTableColumn column_;
     std::optional<bool> chosen_;  // by the notation
     std::optional<bool> way_;     // in which the column is written
+    bool has_currency_ = false;   // its cells are amounts
     Evidence evidence_;
     std::optional<std::size_t> unclear_row_;
     std::string made_;

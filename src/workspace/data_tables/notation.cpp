@@ -59,6 +59,25 @@ std::string PlainNumber(std::string_view text, bool way) {
     return engine::ToNumber(plain) ? plain : std::string();
 }
 
+std::optional<Amount> ReadAmount(std::string_view text) {
+    // The editor has the same for what is pasted.
+    static const std::string kCurrency =
+        R"(((?:US|HK|NT|MX|[ACRS])?\p{Sc}|zł|Kč|kr\.?|Ft|р\.|руб\.?|元|)"
+        "AED|ARS|AUD|BGN|BRL|CAD|CHF|CLP|CNY|COP|CZK|DKK|EGP|EUR|GBP|HKD|HUF|IDR|ILS|INR|ISK|JPY|KRW|KZT|MXN|MYR|"
+        "NOK|NZD|PLN|RMB|RON|RUB|SAR|SEK|SGD|THB|TRY|TWD|UAH|USD|VND|ZAR)?";
+    static const std::string kBlanks = R"([\s\x{A0}\x{202F}]*)";
+    static const RE2 kPattern(fmt::format(
+        R"(([-(]?){0}{1}{0}([-(]?){0}(\d(?:[\d.,'’\s\x{{A0}}\x{{202F}}]*\d)?)?{0}{1}{0}\)?)", kBlanks, kCurrency));
+    std::string outer, before, inner, number, behind;
+    if (!RE2::FullMatch(text, kPattern, &outer, &before, &inner, &number, &behind)) return std::nullopt;
+    const std::string sign = outer + inner;
+    if (before.empty() == behind.empty() || sign.size() > 1 || (sign == "(") != text.ends_with(')'))
+        return std::nullopt;
+    // So they write nothing at all.
+    if (number.empty()) return sign == "-" ? std::optional(Amount{before + behind, "0"}) : std::nullopt;
+    return Amount{before + behind, (sign.empty() ? "" : "-") + number};
+}
+
 std::string PlainDate(std::string_view text, bool way) {
     static const RE2 kPattern(
         R"((\d{1,2})([-/.])(\d{1,2})[-/.](\d{4})(?:,?\s+(\d{1,2})(:\d{2}(?::\d{2})?)(?:[\s\x{202F}]*([AaPp])[Mm])?)?)");

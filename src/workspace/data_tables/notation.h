@@ -32,6 +32,14 @@ inline constexpr Convention kConventions[] = {{"number", "decimal", &Notation::d
 // no number there.
 std::string PlainNumber(std::string_view text, bool way);
 
+// An amount such as "-¥2,560.00", "1.200,50 €" or "(USD 5)", as spreadsheets write it.
+struct Amount {
+    std::string currency;
+    std::string number;
+};
+// Nothing for a text without a well-known currency.
+std::optional<Amount> ReadAmount(std::string_view text);
+
 // A date with the year in front: "2/3/2026 14:30" is "2026-03-02 14:30" in the first way. "" for what is no date there,
 // or has the year in front already.
 std::string PlainDate(std::string_view text, bool way);
