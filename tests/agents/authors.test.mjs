@@ -2,7 +2,7 @@
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
 import { colleague, person, query } from "../api/people.mjs";
-import { node, until } from "../api/trials.mjs";
+import { endOfRun, node, until } from "../api/trials.mjs";
 import { addKey, say, startChats } from "./chats.mjs";
 
 let models, server, admin, owner, stop, shared, cred;
@@ -132,11 +132,8 @@ test("a colleague sees which agents a workflow can use, and tests it with them",
       workflowId: id,
       apps: apps(agent_uid),
     });
-    let run;
-    await until(async () => {
-      run = await owner.post("/v1/execution/get", { uid });
-      return !["todo", "doing"].includes(run.status);
-    }, "the test doesn't end");
+    await endOfRun(owner, uid);
+    const run = await owner.post("/v1/execution/get", { uid });
     return Object.fromEntries(run.apps.map(({ instId, runtime }) => [instId, runtime]));
   };
   const good = await tested(helper);

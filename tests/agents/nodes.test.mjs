@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { after, before, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
 import { colleague, query } from "../api/people.mjs";
-import { node, startNode, tryNode, until } from "../api/trials.mjs";
+import { endOfRun, node, startNode, tryNode, until } from "../api/trials.mjs";
 import { runWherePublic } from "../support/public_address.mjs";
 import { addKey, startChats } from "./chats.mjs";
 
@@ -27,10 +27,7 @@ const create = async (name, ...apps) => {
 };
 const runsOf = async (workflowId) =>
   (await owner.post("/v1/execution/list", { workflowId, limit: 100, offset: 0 })).list ?? [];
-const endOf = (uid) =>
-  until(
-    async () => !["todo", "doing", "stopping"].includes((await owner.post("/v1/execution/result", { uid })).status),
-  );
+const endOf = (uid) => endOfRun(owner, uid);
 const isAlive = (name) => {
   try {
     return execFileSync("pgrep", ["-f", name], { encoding: "utf8" }) !== "";

@@ -6,7 +6,7 @@ import { after, before, test } from "node:test";
 import { playTelegram } from "../support/chat/telegram.mjs";
 import { startServer } from "../support/server.mjs";
 import { administrator } from "./people.mjs";
-import { until } from "./trials.mjs";
+import { endOfRun, until } from "./trials.mjs";
 
 const token = "4711:orders";
 let telegram, server, owner;
@@ -45,12 +45,7 @@ async function makeTable(...columns) {
 const rowsOf = async (uid) => (await owner.post("/v1/data_table/rows", { uid, limit: 20 })).rows;
 async function ended({ uid, error }) {
   assert.equal(error, undefined);
-  let result;
-  await until(async () => {
-    result = await owner.post("/v1/execution/result", { uid });
-    return ["done", "error"].includes(result.status);
-  }, "the run doesn't end");
-  return result;
+  return endOfRun(owner, uid);
 }
 const tryOut = (example) => owner.post("/v1/workflow/test", example);
 

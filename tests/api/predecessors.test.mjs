@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { after, before, test } from "node:test";
 import { addKey, callTools, startChats } from "../agents/chats.mjs";
 import { colleague, query } from "./people.mjs";
-import { node, until } from "./trials.mjs";
+import { endOfRun, node, until } from "./trials.mjs";
 
 let models, server, admin, host, stop;
 before(async () => {
@@ -111,8 +111,7 @@ for (const [name, remove] of [
     // What was answered still counts.
     const mine = new URLSearchParams((await firstOf(host, "form/list_inst")).url.split("?")[1]);
     await host.post("/v1/form/submit", { ...task, opId: Number(mine.get("opId")), submitData: { item: "tea" } });
-    let result;
-    await until(async () => (result = await host.post("/v1/execution/result", { uid: filled })).status === "done");
+    const result = await endOfRun(host, filled);
     assert.deepEqual(
       JSON.parse(result.output).map(({ user, submitData }) => [user, submitData.item]),
       [

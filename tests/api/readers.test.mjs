@@ -3,7 +3,7 @@ import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
 import { startServer } from "../support/server.mjs";
 import { administrator, colleague } from "./people.mjs";
-import { node, until } from "./trials.mjs";
+import { endOfRun, node, until } from "./trials.mjs";
 
 let server;
 let owner;
@@ -24,8 +24,7 @@ async function assertKept(secret, path, body) {
 
 async function run(...apps) {
   const { uid } = await owner.post("/v1/workflow/test", workflow(...apps));
-  const isOpen = async () => ["todo", "doing"].includes((await owner.post("/v1/execution/result", { uid })).status);
-  await until(async () => !(await isOpen()), "the run doesn't end");
+  await endOfRun(owner, uid);
   return uid;
 }
 

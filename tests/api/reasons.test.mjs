@@ -8,7 +8,7 @@ import { after, before, test } from "node:test";
 import { fileURLToPath } from "node:url";
 import { startServer } from "../support/server.mjs";
 import { administrator } from "./people.mjs";
-import { node, startNode, tryNode, until } from "./trials.mjs";
+import { endOfRun, node, startNode, tryNode } from "./trials.mjs";
 
 const sources = fileURLToPath(new URL("../../src", import.meta.url));
 const read = (file) => readFileSync(join(sources, file), "utf8");
@@ -212,11 +212,8 @@ test("a comparison that fails names its value, in the language of the person for
 });
 
 async function runOf(person, uid) {
-  let run;
-  await until(async () => {
-    run = await person.post("/v1/execution/get", { uid });
-    return ["done", "error"].includes(run.status);
-  }, "the run doesn't end");
+  await endOfRun(person, uid);
+  const run = await person.post("/v1/execution/get", { uid });
   return Object.fromEntries(run.apps.map(({ instId, runtime }) => [instId, runtime]));
 }
 

@@ -5,7 +5,7 @@ import { after, before, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
 import { startServer } from "../support/server.mjs";
 import { administrator, colleague, password, person } from "./people.mjs";
-import { node } from "./trials.mjs";
+import { endOfRun, node } from "./trials.mjs";
 
 let server;
 let owner;
@@ -51,13 +51,7 @@ async function create(document) {
   return answer.id;
 }
 
-async function ended(uid) {
-  for (const end = Date.now() + 10_000; ; await pause(20)) {
-    const result = await owner.post("/v1/execution/result", { uid });
-    if (!["todo", "doing"].includes(result.status)) return result;
-    assert.ok(Date.now() < end, "the run didn't end in time");
-  }
-}
+const ended = (uid) => endOfRun(owner, uid);
 
 test("a workflow is created, read, changed, switched and deleted", async () => {
   const wanted = { ...published("life"), user: "somebody", project: "elsewhere" };

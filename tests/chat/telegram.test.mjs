@@ -4,7 +4,7 @@ import { createHash } from "node:crypto";
 import { after, before, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
 import { administrator, colleague, password, person, query } from "../api/people.mjs";
-import { node, until } from "../api/trials.mjs";
+import { endOfRun, node, until } from "../api/trials.mjs";
 import { playTelegram } from "../support/chat/telegram.mjs";
 import { startServer } from "../support/server.mjs";
 
@@ -53,14 +53,7 @@ async function firstRunOf(workflowId, caller) {
   assert.equal(runs.length, 1);
   return runs[0];
 }
-async function endOf({ uid }) {
-  let run;
-  await until(async () => {
-    run = await owner.post("/v1/execution/result", { uid });
-    return run.status === "done" || run.status === "error";
-  }, "the run goes on");
-  return run.output;
-}
+const endOf = async ({ uid }) => (await endOfRun(owner, uid)).output;
 
 // What somebody is asked by the bot, and what follows on the answer.
 const approval = (members, more) => [

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
 import { administrator } from "../api/people.mjs";
-import { node, until } from "../api/trials.mjs";
+import { endOfRun, node, until } from "../api/trials.mjs";
 import { startDropbox } from "../support/dropbox.mjs";
 import { startServer } from "../support/server.mjs";
 import { expectVisible, openBrowser } from "./browser.mjs";
@@ -56,7 +56,7 @@ test("a run names the files that it couldn't send", async () => {
     node("send", "upload-file-to-dropbox", { cred, local_filepath: "sales.csv\ngone.csv" }),
   ];
   const { uid } = await owner.post("/v1/workflow/test", { name: "Sales", desc: "", engine: "standard", apps });
-  await until(async () => (await owner.post("/v1/execution/result", { uid })).status === "done", "the run isn't done");
+  assert.equal((await endOfRun(owner, uid)).status, "done");
   assert.ok([...dropbox.files.keys()].includes("/sales.csv"));
   const page = await browser.administrator();
   await page.goto(`/#/execution/${uid}`);

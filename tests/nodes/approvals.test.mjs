@@ -4,7 +4,7 @@ import { readFileSync } from "node:fs";
 import { after, before, test } from "node:test";
 import { startServer } from "../support/server.mjs";
 import { administrator, colleague, keyOf, query, signature } from "../api/people.mjs";
-import { node, tryNode, until } from "../api/trials.mjs";
+import { endOfRun, node, tryNode, until } from "../api/trials.mjs";
 
 let server;
 let admin, ida, bob;
@@ -46,14 +46,7 @@ const findTask = async (person, name) => {
   return task;
 };
 const vote = (person, ids, status, comment = "") => person.post("/v1/approval/submit", { ids, status, comment });
-const endOf = async (uid) => {
-  let run;
-  await until(async () => {
-    run = await ida.post("/v1/execution/result", { uid });
-    return run.status === "done" || run.status === "error";
-  }, `${uid} goes on`);
-  return run.output;
-};
+const endOf = async (uid) => (await endOfRun(ida, uid)).output;
 
 test("one of two colleagues decides, whatever project is open", async () => {
   const uid = await ask("Chairs", { attr: "Any", members: ["bob\n", "quenrift"], yes: "Buy", no: "Don't" });

@@ -7,7 +7,7 @@ import { after, before, test } from "node:test";
 import { startDropbox } from "../support/dropbox.mjs";
 import { startServer } from "../support/server.mjs";
 import { administrator, query } from "../api/people.mjs";
-import { node, tryNode, until } from "../api/trials.mjs";
+import { endOfRun, node, tryNode, until } from "../api/trials.mjs";
 
 let dropbox;
 let server;
@@ -40,12 +40,7 @@ async function runThrough(engine, apps) {
   start.parameters.debug_data = JSON.stringify({ word });
   const document = { name: "Chart", desc: "", engine, apps: [start, ...apps] };
   const { uid } = await owner.post("/v1/workflow/test", document);
-  let result;
-  await until(async () => {
-    result = await owner.post("/v1/execution/result", { uid });
-    return ["done", "error"].includes(result.status);
-  }, "the run doesn't end");
-  return result;
+  return endOfRun(owner, uid);
 }
 
 for (const engine of ["standard", "fast"])

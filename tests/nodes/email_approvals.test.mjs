@@ -8,7 +8,7 @@ import { after, before, test } from "node:test";
 import { foreignHost, makeCertificate, startMailServer } from "../support/mail_server.mjs";
 import { startServer } from "../support/server.mjs";
 import { administrator, colleague, person, query, voteLink } from "../api/people.mjs";
-import { node, tryNode, until } from "../api/trials.mjs";
+import { endOfRun, node, tryNode, until } from "../api/trials.mjs";
 
 let certificate;
 let post;
@@ -62,11 +62,7 @@ async function nodeOf(uid) {
   const { apps } = await owner.post("/v1/execution/get", { uid });
   return apps.find(({ instId }) => instId === "ask");
 }
-async function end(uid) {
-  let result;
-  await until(async () => !["todo", "doing", "stopping"].includes((result = await resultOf(uid)).status), "no end");
-  return result;
-}
+const end = (uid) => endOfRun(owner, uid);
 async function mailTo(recipient, count = 1) {
   const own = () => post.mails.filter((mail) => mail.recipient === recipient);
   await until(() => own().length >= count, `no mail to ${recipient}`);

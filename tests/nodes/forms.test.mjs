@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
 import { startServer } from "../support/server.mjs";
 import { administrator, colleague, keyOf, person, signature } from "../api/people.mjs";
-import { node, until } from "../api/trials.mjs";
+import { endOfRun, node, until } from "../api/trials.mjs";
 
 let server;
 let admin;
@@ -29,14 +29,7 @@ const create = (apps, more) =>
   ada.post("/v1/workflow/create", { name: "Orders", desc: "", engine: "standard", enabled: true, apps, ...more });
 
 const resultOf = async (uid) => ada.post("/v1/execution/result", { uid });
-async function ended(uid) {
-  let result;
-  await until(async () => {
-    result = await resultOf(uid);
-    return !["todo", "doing", "stopping"].includes(result.status);
-  }, "the run doesn't end");
-  return result;
-}
+const ended = (uid) => endOfRun(ada, uid);
 
 const tasksOf = async (somebody, status = "todo") => (await somebody.post("/v1/form/list_inst", { status })).list;
 const addressOf = ({ url }) => {

@@ -4,7 +4,7 @@ import { after, before, test } from "node:test";
 import { startModels } from "../support/models/peer.mjs";
 import { startServer } from "../support/server.mjs";
 import { administrator, colleague } from "../api/people.mjs";
-import { node, stopNode, tryNode } from "../api/trials.mjs";
+import { endOfRun, node, stopNode, tryNode } from "../api/trials.mjs";
 
 let models, server, owner;
 before(async () => {
@@ -79,10 +79,7 @@ test("a node remembers what one person has said to it, and sums it up when it gr
     const apps = [node("start", "async-api", given, "work"), node("work", "llm", { ...memory, ...more, input })];
     const document = { workflowId, name: "Chat", desc: "", engine: "standard", apps };
     const { uid } = await person.post("/v1/workflow/test", document);
-    for (;;) {
-      const { status } = await person.post("/v1/execution/result", { uid });
-      if (!["todo", "doing"].includes(status)) return assert.equal(status, "done");
-    }
+    assert.equal((await endOfRun(person, uid)).status, "done");
   };
   const apps = [node("start", "async-api", { module: "m", function: "chat", method: "POST" })];
   const { id: workflowId } = await owner.post("/v1/workflow/create", {

@@ -3,7 +3,7 @@ import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
 import { startServer } from "../support/server.mjs";
 import { administrator, colleague } from "../api/people.mjs";
-import { node, until } from "../api/trials.mjs";
+import { endOfRun, node } from "../api/trials.mjs";
 
 let server;
 let owner;
@@ -25,8 +25,7 @@ async function run(...apps) {
     apps,
   });
   assert.equal(started.error, undefined);
-  const result = () => owner.post("/v1/execution/result", started);
-  await until(async () => !["todo", "doing"].includes((await result()).status), "the run doesn't end");
+  await endOfRun(owner, started.uid);
   const { apps: ended } = await owner.post("/v1/execution/get", started);
   return Object.fromEntries(ended.map(({ instId, runtime }) => [instId, runtime.error || runtime.output]));
 }

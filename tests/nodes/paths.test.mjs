@@ -15,7 +15,7 @@ import { tmpdir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { after, before, test } from "node:test";
 import { administrator } from "../api/people.mjs";
-import { node, tryNode, until } from "../api/trials.mjs";
+import { endOfRun, node, tryNode } from "../api/trials.mjs";
 import { playTelegram } from "../support/chat/telegram.mjs";
 import { startDropbox } from "../support/dropbox.mjs";
 import { foreignHost, makeCertificate, startMailServer } from "../support/mail_server.mjs";
@@ -56,9 +56,7 @@ async function runAll(...nodes) {
   );
   const { uid, error } = await owner.post("/v1/workflow/test", { name: "Paths", desc: "", engine: "standard", apps });
   assert.equal(error, undefined);
-  const isOpen = async () =>
-    ["todo", "doing", "stopping"].includes((await owner.post("/v1/execution/result", { uid })).status);
-  await until(async () => !(await isOpen()), "the run doesn't end");
+  await endOfRun(owner, uid);
   const found = await owner.post("/v1/execution/get", { uid });
   return Object.fromEntries(found.apps.map(({ instId, runtime }) => [instId, runtime]));
 }

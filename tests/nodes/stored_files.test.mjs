@@ -5,7 +5,7 @@ import { createServer } from "node:http";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
 import { administrator } from "../api/people.mjs";
-import { node, tryNode, until } from "../api/trials.mjs";
+import { endOfRun, node, tryNode } from "../api/trials.mjs";
 import { startServer } from "../support/server.mjs";
 
 const picture = Buffer.from("89504e470d0a1a0a00ff", "hex");
@@ -41,7 +41,7 @@ test("a file that a web service gave is stored as it was, and texts as their aut
   const get = { method: "GET", url: `http://127.0.0.1:${site.address().port}`, timeout: 5 };
   const apps = [node("start", "start-trigger", {}, "get"), node("get", "api-request", get, "write0"), ...write];
   const { uid } = await owner.post("/v1/workflow/test", { name: "Files", desc: "", engine: "standard", apps });
-  await until(async () => (await owner.post("/v1/execution/result", { uid })).status === "done", "the run isn't done");
+  assert.equal((await endOfRun(owner, uid)).status, "done");
   for (const [at, [settings, wanted]] of cases.entries())
     assert.deepEqual(readFileSync(join(space, `file${at}`)), Buffer.from(wanted), JSON.stringify(settings));
 });

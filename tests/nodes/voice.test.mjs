@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
 import { startServer } from "../support/server.mjs";
 import { administrator, query } from "../api/people.mjs";
-import { node, tryNode, until } from "../api/trials.mjs";
+import { endOfRun, node, tryNode } from "../api/trials.mjs";
 
 let server;
 let owner;
@@ -31,9 +31,7 @@ test("a voice assistant finds the commands, and starts their workflows with what
   assert.equal((await find()).triggerToken, "close the gate");
 
   const { uid } = await owner.post("/v1/workflow/run", { id, data: '{"heard": "close it"}' });
-  let result;
-  await until(async () => (result = await owner.post("/v1/execution/result", { uid })).status === "done", "no end");
-  assert.equal(result.output, "close it");
+  assert.equal((await endOfRun(owner, uid)).output, "close it");
 
   const rows = () => query(server, "select workflow_id, user, pattern, cmd from voice_assistant_cmd");
   assert.equal(rows(), `${id}|quenrift|exactly_match|close the gate`);

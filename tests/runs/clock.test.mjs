@@ -5,7 +5,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { testMachine } from "../support/machine.mjs";
 import { startServer } from "../support/server.mjs";
 import { administrator, query } from "../api/people.mjs";
-import { node, until } from "../api/trials.mjs";
+import { endOfRun, node, until } from "../api/trials.mjs";
 
 const hour = 3600;
 let machine, server, owner;
@@ -38,7 +38,7 @@ const waitFor = (seconds) => start("interval", { interval: seconds });
 
 // Resolves to the seconds from the run's start to its end.
 async function length({ uid, begin }) {
-  await until(async () => (await owner.post("/v1/execution/result", { uid })).status === "done", "it waits on");
+  assert.equal((await endOfRun(owner, uid)).status, "done");
   return (Date.now() - begin) / 1000;
 }
 

@@ -2,7 +2,7 @@
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
 import { administrator, person, query } from "../api/people.mjs";
-import { node, until } from "../api/trials.mjs";
+import { endOfRun, node, until } from "../api/trials.mjs";
 import { startServer } from "../support/server.mjs";
 
 let server, owner;
@@ -20,14 +20,7 @@ async function publish(name, start, ...others) {
   return new URL(made.triggerUrl).pathname;
 }
 
-const ended = async (uid) => {
-  let run;
-  await until(
-    async () => (run = await owner.post("/v1/execution/result", { uid })).status === "done",
-    "it doesn't end",
-  );
-  return run;
-};
+const ended = (uid) => endOfRun(owner, uid);
 
 test("a body is stored once, however often nodes hand it on, and is whole wherever it is read", async () => {
   const path = await publish(

@@ -12,7 +12,7 @@ import { startRelay } from "../support/relay.mjs";
 import { startServer } from "../support/server.mjs";
 import { addKey, messagesOf, say } from "../agents/chats.mjs";
 import { administrator, person, voteLink } from "../api/people.mjs";
-import { node, until } from "../api/trials.mjs";
+import { endOfRun, node, until } from "../api/trials.mjs";
 
 let database, models, relay, server, owner, peer;
 const calls = []; // the paths that the peer was asked for
@@ -70,14 +70,7 @@ const request = (name) => [
   { method: "GET", url: `http://127.0.0.1:${peer.address().port}/${name}/{{n0.output.0}}`, timeout: 10 },
 ];
 
-async function endOf(uid) {
-  let result;
-  await until(async () => {
-    result = await owner.post("/v1/execution/result", { uid });
-    return ["done", "error", "stop"].includes(result.status);
-  }, `${uid} doesn't end`);
-  return result;
-}
+const endOf = (uid) => endOfRun(owner, uid);
 
 test("runs outlast an outage wherever it meets them", async () => {
   const output = ["workflow-output", { workflow_output: "{{n0.output.0}}" }];

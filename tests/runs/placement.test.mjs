@@ -8,7 +8,7 @@ import { clusterSettings, mysqlSettings, startDatabase, startRedis } from "../su
 import { startRelay } from "../support/relay.mjs";
 import { startServer } from "../support/server.mjs";
 import { administrator, colleague } from "../api/people.mjs";
-import { until } from "../api/trials.mjs";
+import { endOfRun, until } from "../api/trials.mjs";
 import { expectVisible, openBrowser } from "../editor/browser.mjs";
 
 let mariadb;
@@ -66,7 +66,7 @@ async function startWaiting(owner) {
 
 async function expectToEnd(owner, { uid, callBack }) {
   assert.equal((await callBack("marmalade")).error, undefined);
-  await until(async () => (await owner.post("/v1/execution/result", { uid })).status === "done", `${uid} doesn't end`);
+  assert.equal((await endOfRun(owner, uid)).status, "done");
   const { list } = await owner.post("/v1/execution/list", { keyword: "marmalade" });
   assert.deepEqual(
     list.map((run) => run.uid),

@@ -3,7 +3,7 @@ import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
 import { startServer } from "../support/server.mjs";
 import { administrator, colleague } from "../api/people.mjs";
-import { node, runNode, until } from "../api/trials.mjs";
+import { endOfRun, node, runNode, until } from "../api/trials.mjs";
 
 let server;
 let owner;
@@ -35,8 +35,7 @@ test("a project whose scripts hang holds up no other, and stopping its workflow 
   const begun = Date.now();
   for (let run = 0; run < 3; ++run) {
     const uid = await runNode(other, "script-task", script("echo hello"));
-    const isDone = async () => (await other.post("/v1/execution/result", { uid })).status === "done";
-    await until(isDone, "another project's run waits");
+    assert.equal((await endOfRun(other, uid)).status, "done", "another project's run waits");
   }
   assert.ok(Date.now() - begun < 30_000);
   assert.equal(await count("todo", "doing"), 70);

@@ -5,7 +5,7 @@ import { addKey } from "../agents/chats.mjs";
 import { startModels } from "../support/models/peer.mjs";
 import { startServer } from "../support/server.mjs";
 import { administrator, person, query } from "../api/people.mjs";
-import { node, until } from "../api/trials.mjs";
+import { endOfRun, node, until } from "../api/trials.mjs";
 
 let models;
 let server;
@@ -234,10 +234,7 @@ test("whoever calls without waiting gets the run's number", async () => {
     api({ function: "later" }, "done", { engine: "standard", start: { template: "async-api" } }),
   );
   const { uid } = await stranger().post(path, {}, { "X-Source-Execution-Uid": "7", "X-Source-Node-Id": "n" });
-  for (let tries = 0; (await owner.post("/v1/execution/result", { uid })).status !== "done"; ++tries) {
-    assert.ok(tries < 500);
-    await pause(10);
-  }
+  assert.equal((await endOfRun(owner, uid)).status, "done");
   assert.equal(query(server, `select p_uid, p_node_id, workflow_output from execution where uid='${uid}'`), "7|n|done");
 });
 
@@ -380,12 +377,6 @@ test("whoever waits for a run that outlasts the server hears what becomes of it"
   await server.start();
   for (const text of told) {
     const uid = text.match(/^the server is ending: execution (\d+) will go on, so look later how it has ended$/)?.[1];
-    let run;
-    for (let tries = 0; run?.status !== "done"; ++tries) {
-      assert.ok(tries < 500, `${text} ${JSON.stringify(run)}`);
-      await pause(20);
-      run = await owner.post("/v1/execution/result", { uid });
-    }
-    assert.equal(run.output, "sold");
+    assert.equal((await endOfRun(owner, uid)).output, "sold", text);
   }
 });

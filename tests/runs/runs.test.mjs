@@ -3,7 +3,7 @@ import { after, before, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
 import { startServer } from "../support/server.mjs";
 import { administrator, colleague } from "../api/people.mjs";
-import { node } from "../api/trials.mjs";
+import { endOfRun, node } from "../api/trials.mjs";
 
 let server;
 let owner;
@@ -41,11 +41,7 @@ async function until(see, seconds = 10) {
   }
 }
 
-const ended = (uid) =>
-  until(async () => {
-    const result = await owner.post("/v1/execution/result", { uid });
-    return ["todo", "doing", "stopping"].includes(result.status) ? null : result;
-  });
+const ended = (uid) => endOfRun(owner, uid);
 
 const stateOf = async (uid, instId) =>
   (await owner.post("/v1/execution/get", { uid })).apps.find((app) => app.instId === instId).runtime;

@@ -4,7 +4,7 @@ import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
 import { startServer } from "../support/server.mjs";
 import { administrator, query } from "../api/people.mjs";
-import { node, until } from "../api/trials.mjs";
+import { endOfRun, node, until } from "../api/trials.mjs";
 
 let server;
 let owner;
@@ -97,11 +97,7 @@ for (const [kind, [settings, place, live]] of Object.entries(registrations))
   });
 
 async function outputOf(uid) {
-  let run;
-  await until(async () => {
-    run = await owner.post("/v1/execution/result", { uid });
-    return !["todo", "doing"].includes(run.status);
-  }, "the run doesn't end");
+  await endOfRun(owner, uid);
   return query(server, `select workflow_output from execution where uid='${uid}'`);
 }
 
