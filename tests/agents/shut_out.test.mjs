@@ -65,7 +65,7 @@ async function hear() {
 
 const end = (connection) => once(connection, "close", { signal: AbortSignal.timeout(15_000) });
 
-// The same, once an agent is told to do that.
+// As `hear`, once an agent was told to send the file.
 function hearAgent() {
   models.answer = ({ messages, tools }) =>
     messages.at(-1).text.includes("Send it.") && tools.includes("bash")

@@ -81,7 +81,7 @@ export function mysqlSettings({ host, port, database, user, password }) {
   return ["DbDriver = mysql", "httpport = 0", ...Object.entries(keys).map((pair) => pair.join(" = "))].join("\n");
 }
 
-// The same for a process of a cluster, with the secrets that all of them share.
+// The settings for a process of a cluster, with the secrets that all of them share.
 export function clusterSettings(mysql, redis) {
   const keys = {
     Mode: "cluster",

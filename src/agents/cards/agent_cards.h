@@ -21,13 +21,13 @@ public:
         : databases_(databases), catalogues_(catalogues), uids_(uids) {}
 
     std::optional<AgentCard> GetAgentByUid(const std::string& uid);
-    // The same for this person in this project alone.
+    // Only an agent of this person in this project.
     std::optional<AgentCard> FindOwn(const std::string& uid, const std::string& user, const std::string& project);
     // In the order in which people keep them.
     std::vector<AgentCard> GetAgentList(const std::string& user, const std::string& project);
     // Those of everybody in the project that have chosen this tool of a workflow.
     std::vector<AgentCard> GetAgentsWithTool(const std::string& project, std::int64_t tool);
-    // The same for a knowledge base.
+    // Those of everybody in the project that have chosen this knowledge base.
     std::vector<AgentCard> GetAgentsWithKnowledge(const std::string& project, std::int64_t knowledge);
     // Those that exist only as parts of this one.
     std::vector<AgentCard> GetAgentComponents(const std::string& uid);

@@ -32,7 +32,7 @@ public:
     explicit WebProfiles(const Services& services) : services_(services) {}
 
     Profile BuildWebProfile(const WebChatConfig& config, const WorkPlace& place);
-    // The same for a node that describes its agent itself. Such an agent may end the conversation, and knows nothing of
+    // For a node that describes its agent itself. Such an agent may end the conversation, and knows nothing of
     // the web chat.
     Profile BuildNodeProfile(const WebChatConfig& config, const WorkPlace& place);
 

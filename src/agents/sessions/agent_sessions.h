@@ -20,7 +20,7 @@ public:
 
     AgentSession CreateAgentSessionWithSource(AgentSession session);
     std::optional<AgentSession> GetAgentSession(const std::string& uid);
-    // The same for this person in this project alone.
+    // Only a session of this person in this project.
     std::optional<AgentSession> GetAgentSessionByUid(const std::string& uid, const std::string& user,
                                                      const std::string& project);
 

@@ -14,9 +14,9 @@ namespace agents {
 struct MessageMeta {
     // The status of an answer that is still being written, or whose server has died.
     static constexpr std::string_view kDraft = "draft";
-    // The same of one that ends where the model had no room for more.
+    // The status of an answer that ends where the model had no room for more.
     static constexpr std::string_view kCutOff = "cut_off";
-    // The same of one by a model that hasn't read all of the conversation.
+    // The status of an answer by a model that hasn't read all of the conversation.
     static constexpr std::string_view kLeftOut = "left_out";
 
     std::vector<std::string> thinking;  // the reasoning of the model's calls that the message covers

@@ -41,7 +41,7 @@ std::int64_t NextRunOf(const AgentScheduledTask& task, Moment now) try {
     return 0;
 }
 
-// The same, whatever was planned.
+// The first due time from now on, whatever was planned.
 std::int64_t PlannedAnew(AgentScheduledTask task, Moment now) {
     task.nextRunAt = 0;
     return NextRunOf(task, now);

@@ -30,7 +30,7 @@ public:
     };
     accounts::Page<AgentScheduledTask> GetAgentScheduledTaskList(const Wanted& wanted);
     std::optional<AgentScheduledTask> GetAgentScheduledTask(const std::string& uid);
-    // The same for this person in this project alone.
+    // Only a task of this person in this project.
     std::optional<AgentScheduledTask> GetAgentScheduledTaskByUid(const std::string& uid, const std::string& project,
                                                                  const std::string& user);
 

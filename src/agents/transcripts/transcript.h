@@ -23,14 +23,13 @@ namespace agents {
 
 class TraceRecorder;
 
-// The text of the message that ends a stopped run.
+// The texts of the message that ends a run: of one that was stopped,
 inline constexpr std::string_view kStoppedNote = "_[User stopped the agent]_";
-// The same when the server has ended under it.
+// of one under which the server has ended,
 inline constexpr std::string_view kInterruptedNote = "_[The server restarted while the agent was at work]_";
-// The same when its person was shut out. He may be let in again, and go on.
+// of one whose person was shut out, who may be let in again and go on,
 inline constexpr std::string_view kLostRightNote = "_[The user was no longer allowed to work in this project]_";
-
-// The same when its session may have passed to another process.
+// and of one whose session may have passed to another process.
 inline constexpr std::string_view kLostHoldNote = "_[The agent was cut off: the server couldn't reach its database]_";
 
 // How a conversation tells that its run was stopped.

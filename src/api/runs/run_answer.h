@@ -17,7 +17,7 @@ json::Object LatestOutputs(const runs::Snapshot& run);
 // they became in the run; these nodes are marked as `shortened`.
 void ShortenInputs(json::Object& answer);
 
-// The same answer with all outputs, which may be larger than the memory: it is written to a file, from which it is
+// A run with all outputs of its nodes, which may be larger than the memory: it is written to a file, from which it is
 // sent. `read` reads the first outputs of a node.
 using ReadFirst =
     std::function<void(const std::string& node, std::size_t count, const std::function<void(std::string)>&)>;

@@ -20,7 +20,7 @@ std::size_t SameLength(std::string_view text) {
     return 0;
 }
 
-// The same to Telegram, which would end it at the first of its marks.
+// Emphasis as Telegram takes it, which would end it at the first of its marks.
 std::optional<std::string> EmphasisFor(MarkdownSpans& spans, std::size_t& at) {
     const auto found = spans.EmphasisAt(at);
     if (!found) return std::nullopt;

@@ -57,7 +57,7 @@ public:
                                                                std::string_view status, std::int64_t limit,
                                                                std::int64_t offset);
     std::optional<ApprovalOperation> GetApprovalOperationById(std::int64_t id);
-    // The same for one of the user's votes.
+    // Only one of the user's own votes.
     std::optional<ApprovalOperation> GetOwnVote(const std::string& user, std::int64_t id);
     // Until the approval is decided, a further vote replaces the user's earlier one. What `also` writes is stored with
     // it. Throws Error when it doesn't count.

@@ -88,7 +88,7 @@ export async function startModels() {
 
   const wait = () => Math.ceil(((peer.busyUntil ?? 0) - Date.now()) / 1000);
 
-  // The same for programs that aren't written in JavaScript.
+  // Replies and questions for programs that aren't written in JavaScript.
   async function control(request, response) {
     if (request.method === "POST") peer.replies.push(...JSON.parse(await read(request)));
     if (request.method === "DELETE") return response.end("{}", peer.stop);

@@ -32,7 +32,7 @@ export function accountOf(kind: string, parameters: Record<string, unknown>): st
   return parts.every(Boolean) ? parts.join("/") : "";
 }
 
-// The same from the entry of a credential in a list, where other words may stand before it.
+// The account in the entry of a credential in a list, where other words may stand before it.
 export const accountIn = (kind: string, others: string): string =>
   others
     .split("/")

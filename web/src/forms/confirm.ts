@@ -86,7 +86,7 @@ export async function asked(question: Question): Promise<boolean> {
   return isAgreed;
 }
 
-// The same, and then does it. True when it was done.
+// Asks for confirmation, and then does it. True when it was done.
 export const confirmed = async (question: Question, work: () => Promise<unknown>): Promise<boolean> =>
   (await asked(question)) && attempt(work);
 

@@ -41,7 +41,7 @@ func main() {
 };
 samples.go_vm = samples.go;
 
-// The same for cloud functions, whose ways are followed by a version: "Python3.9".
+// First scripts for cloud functions, whose ways are followed by a version: "Python3.9".
 const cloudSamples: Record<string, string> = {
   Python: `def main_handler(event, context):
     name = event.get("argv0", "you")
@@ -67,7 +67,7 @@ const cloudLanguages: Record<string, string> = {
 };
 const withoutVersion = (way: string) => way.replace(/(?<![\d.])[\d.]+$/, "");
 
-// The same for scripts that run until somebody stops them. The first is also what such a node begins with.
+// First scripts that run until somebody stops them. The one at the top is also what such a node begins with.
 const lastingSamples: Record<string, string> = {
   python3: `import time
 

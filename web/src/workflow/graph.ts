@@ -9,7 +9,7 @@ export function reach(ids: string[], next: Step, open: (id: string) => boolean =
   return reached;
 }
 
-// The same without those that are `seen`, each behind all that it leads to.
+// These and all that they lead to, each behind what it leads to. Those that are `seen` are left out.
 export function inDepth(ids: string[], next: Step, seen: Set<string>): string[] {
   const left = new Set<string>();
   const path = ids.filter((id) => !seen.has(id));

@@ -27,7 +27,7 @@ json::Object DiffWorkflowVersions(const WorkflowSnapshot& older, const WorkflowS
 // The same for what others have made of a workflow since this version; null when it can't be read.
 json::Value ChangesSince(const PlatformCall& call, std::int64_t workflow, std::int64_t version);
 
-// The same for the current version of a workflow and the one before it.
+// What differs between the current version of a workflow and the one before it.
 std::string GetWorkflowVersion(const PlatformCall& call);
 
 }  // namespace agents

@@ -71,7 +71,7 @@ export interface AskedBy {
   others: number; // in projects to which the signed-in administrator doesn't belong
 }
 
-// The same of all projects, but for those that go with the account when it is deleted.
+// The workflows of all projects that name this person, but for those that go with the account when it is deleted.
 export const listWorkflowsOfAllNaming = (name: string, isDeleted: boolean) =>
   read<AskedBy>("workflow/naming_account", { body: { name, isDeleted } });
 

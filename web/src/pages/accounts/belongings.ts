@@ -25,7 +25,7 @@ export async function fateOfQuestions(name: string, isDeleted: boolean): Promise
   return [fate, t("projects.remove_named", { workflows: names.join(", ") })];
 }
 
-// The same question with a list of what goes with the account, and what others lose or get by that.
+// The question with a list of what goes with the account, and what others lose or get by that.
 export async function withBelongings(question: Question, account: Account): Promise<Question> {
   const [{ counts, shared, heirs }, questions] = await Promise.all([
     fetchBelongings(account.id),

@@ -84,7 +84,7 @@ const spelled = new Map([
 const days = ["sun", "mon", "tue", "wed", "thu", "fri", "sat"];
 const months = ["", "jan", "feb", "mar", "apr", "may", "jun", "jul", "aug", "sep", "oct", "nov", "dec"];
 
-// The same schedule in numbers. A word that means nothing there stays.
+// A schedule with numbers in place of words. A word that means nothing there stays.
 export function withoutWords(expression: string): string {
   const fields = fieldsOf(spelled.get(expression) ?? expression);
   const inNumbers = (field: string, names: string[]) =>
