@@ -8,7 +8,7 @@ import { after, before, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { administrator } from "../api/people.mjs";
-import { node, tryNode, until } from "../api/trials.mjs";
+import { endOfRun, node, tryNode, until } from "../api/trials.mjs";
 import { playTelegram } from "../support/chat/telegram.mjs";
 import { startServer } from "../support/server.mjs";
 
@@ -61,9 +61,7 @@ async function run(command, apps, more = {}) {
   return runs[0].uid;
 }
 async function ending(uid, instId = "ask") {
-  const isOpen = async () =>
-    ["todo", "doing", "stopping"].includes((await owner.post("/v1/execution/result", { uid })).status);
-  await until(async () => !(await isOpen()), "the run doesn't end");
+  await endOfRun(owner, uid);
   const { runtime } = (await owner.post("/v1/execution/get", { uid })).apps.find((app) => app.instId === instId);
   return runtime.output?.[0] ?? runtime.error;
 }
@@ -345,14 +343,19 @@ test("whoever turns away from a question gets the next one at once, and orders o
     assert.deepEqual([placed, sent], [[], []], talk);
   }
 
-  // Nobody has read a question between two commands that come at once.
+  // Nobody has read a question between two commands that are given at once, also when the second one comes late.
   telegram.files.p = picture;
   const album = { photo: [{ file_id: "p" }], media_group_id: "1", caption: "/order" };
-  for (const commands of [
-    [{ text: "/order bread" }, { text: "/order milk" }],
-    [album, album],
+  const order = { text: "/order bread", date: Math.floor(Date.now() / 1000) };
+  for (const [late, ...commands] of [
+    [0, order, { ...order, text: "/order milk" }],
+    [1500, order, { ...order, text: "/order milk" }],
+    [0, album, album],
   ]) {
-    for (const command of commands) await telegram.write(bot, command);
+    for (const command of commands) {
+      await telegram.write(bot, command);
+      await pause(late);
+    }
     for (const reply of ["one", "two"]) {
       assert.equal(await hear(42), "What?");
       await pause(200);

@@ -12,8 +12,10 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr const char* kSame = "where cred_hash=? and receiver=? order by own_run='', id";
-// Sooner nobody has read a question: who gives one command twice with different things means both.
+// Sooner nobody has read a question.
 constexpr auto kReading = 300ms;
+// Of two commands that are given at once, as a platform counts it.
+constexpr auto kAtOnce = 1s;
 
 runs::InstanceKey KeyOf(const WaitForReplyAppInst& row) {
     return {row.project, row.executionUid, row.nodeId, row.index, row.loopIndex};
@@ -40,6 +42,12 @@ std::string_view WordOf(const WaitForReplyAppInst& row) {
     return words.empty() ? "" : CommandWord(words.front());
 }
 
+// Whoever gives one command twice at once, with different things, means both. The second one may have come late.
+bool AreBothMeant(const WaitForReplyAppInst& asked, const WaitForReplyAppInst& next) {
+    return WordOf(asked) == WordOf(next) && (next.givenAt - asked.givenAt <= kAtOnce ||
+                                             asked.updateAt + kReading >= base::SnowflakeUidToTime(next.ownRun));
+}
+
 // Whether the person who was asked by one node has given the command that has led to the other one instead of an
 // answer. What isn't written as a command would have been one.
 bool HasTurnedAway(const WaitForReplyAppInst& asked, const WaitForReplyAppInst& next) {
@@ -47,8 +55,7 @@ bool HasTurnedAway(const WaitForReplyAppInst& asked, const WaitForReplyAppInst& 
     if (asked.ownRun.empty() || next.command.empty() || base::SnowflakeUidToTime(asked.ownRun) > begun) return false;
     if (asked.ownRun == next.ownRun) return false;
     if (asked.command == next.command) return true;
-    const auto reading = WordOf(asked) == WordOf(next) ? kReading : 0ms;
-    return !asked.isQueued && IsWrittenAsCommand(WordOf(next)) && asked.updateAt + reading < begun;
+    return !asked.isQueued && IsWrittenAsCommand(WordOf(next)) && asked.updateAt < begun && !AreBothMeant(asked, next);
 }
 
 // The node has stopped waiting in the meantime.

@@ -28,6 +28,7 @@ struct WaitForReplyAppInst {
     bool isQueued = false;  // another question comes first
     std::string ownRun;     // the run that the person who is asked has begun himself, and that has led here; "": none
     std::string command;    // with which words, as long as he has answered nothing there
+    base::Time givenAt;     // when he has written them
     base::Time createAt;
     base::Time updateAt;
 
@@ -35,7 +36,7 @@ struct WaitForReplyAppInst {
 };
 BOOST_DESCRIBE_STRUCT(WaitForReplyAppInst, (),
                       (id, project, executionUid, nodeId, index, loopIndex, credHash, receiver, token, isQueued, ownRun,
-                       command, createAt, updateAt))
+                       command, givenAt, createAt, updateAt))
 
 // Replies for which nodes wait. A node stores its row before it asks, so that no reply comes too early, and finds the
 // reply as its `Answer()`.

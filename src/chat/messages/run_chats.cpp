@@ -134,6 +134,7 @@ bool RunChats::MayAsk(const runs::Run& run, WaitForReplyAppInst& question) const
     }
     // The pictures of an album have the same caption, and each is a thing of its own.
     if (origin->message.album.empty()) question.command = origin->message.Words();
+    question.givenAt = origin->message.sentAt;
     return question.command.empty() || std::ranges::none_of(OthersOf(first, false), [&](const runs::RunPtr& later) {
                const std::optional<Origin> again = OriginOf(*later);
                return later->Record().workflowId == first.Record().workflowId && again &&
