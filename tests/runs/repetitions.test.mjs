@@ -5,7 +5,7 @@ import { after, before, test } from "node:test";
 import { startService } from "../support/outside.mjs";
 import { startServer } from "../support/server.mjs";
 import { administrator, query } from "../api/people.mjs";
-import { node, until } from "../api/trials.mjs";
+import { endOfRun, node, until } from "../api/trials.mjs";
 
 let server;
 let owner;
@@ -49,10 +49,7 @@ async function save(...apps) {
 
 async function ended({ uid, error }) {
   assert.equal(error, undefined);
-  await until(async () => {
-    const { status } = await owner.post("/v1/execution/result", { uid });
-    return !["todo", "doing", "stopping"].includes(status);
-  }, "the run doesn't end");
+  await endOfRun(owner, uid);
   return uid;
 }
 
@@ -157,13 +154,19 @@ test("who runs a loop again hears that the nodes in it have done their work, als
   const code = `function main_handler() { return "{{mail.output.#}}" ? "http://127.0.0.1:1/" : "${site.url}/mail"; }`;
   const document = await save(
     node("start", "async-api", api(""), "next"),
-    node("next", "script-task", { language: "javascript_vm", code, type: "cmd", timeout: 5 }, "mail"),
+    node("next", "script-task", { language: "javascript_vm", code, type: "cmd", timeout: 5 }, "report"),
+    // What it prints is no work done.
+    {
+      ...node("report", "shell-script", { code: "echo none; exit 1", type: "cmd", timeout: 5 }, "mail"),
+      errorHandler: { operation: "ignore" },
+    },
     node("mail", "api-request", { method: "POST", url: "{{next.output.-1}}", timeout: 5 }, "next"),
   );
   const { worked } = await owner.post("/v1/execution/repetition", { uid: await started(document, "{}") });
   const nodes = worked.map(({ instId, failed }) => [instId, failed]);
   assert.deepEqual(nodes, [
     ["next", false],
+    ["report", true],
     ["mail", false],
   ]);
 });

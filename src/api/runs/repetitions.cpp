@@ -1,7 +1,6 @@
 #include "api/runs/repetitions.h"
 
 #include <algorithm>
-#include <ranges>
 
 #include "api/frame/routes.h"
 #include "runs/history/archive.h"
@@ -39,8 +38,9 @@ BOOST_DESCRIBE_STRUCT(WorkedNode, (), (instId, name, failed))
 
 // In front of a failed pass, others may have gone well.
 bool HasOnlyFailed(const workflows::AppRuntimeData& runtime, std::int64_t earlier) {
+    const std::size_t passes = runtime.output.size();
     return runtime.status == Text(runs::Status::Error) && earlier == 0 &&
-           std::ranges::all_of(runtime.output | std::views::reverse | std::views::drop(1), &json::Value::is_null);
+           (passes <= 1 || runtime.failedPasses.size() == passes);
 }
 
 // The nodes that have done something besides computing, or have told somebody: all this happens once more.
