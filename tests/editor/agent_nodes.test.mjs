@@ -110,7 +110,7 @@ test("behind a public bot, an answer that people read twice is marked, and an ag
   await page.goto(`/#/workflow/${id}`);
   for (const [name, warning] of Object.entries({
     repeat: "people would read this twice",
-    work: "can make this server run commands",
+    work: "Anybody can begin runs of this workflow, and have its agent use: ",
     manage: "the default agent has no MCP servers",
   })) {
     await page.locator(".node-card", { hasText: name }).click();
