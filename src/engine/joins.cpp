@@ -87,11 +87,8 @@ bool IsUndecided(const runs::Run& run, int join, const Factory& factory) {
 // Nothing is on its way to a join any more that the ended instance could have reached in its pass.
 void Decide(runs::Run& run, std::size_t number, int join, const Factory& factory, std::vector<std::size_t>& ready) {
     const auto key = KeyOf(run, static_cast<int>(number), join);
-    const auto found = run.branches.inPasses.find(key);
-    // A join in front of it may have started.
-    if (found == run.branches.inPasses.end() || found->second.open > 0) return;
-    const Arrivals arrivals = found->second;
-    run.branches.inPasses.erase(found);
+    const Arrivals arrivals = run.branches.inPasses[key];
+    run.branches.inPasses.erase(key);
     if (!arrivals.hasArrived || !IsUndecided(run, join, factory)) return;
     const Definition::Node& node = run.Definition().At(join);
     // Outside loops, a "stop" in one branch also keeps from starting what waits for all.
@@ -165,11 +162,12 @@ void StartJoins(runs::Run& run, std::size_t number, const Factory& factory, std:
     const int node = run.At(number).node;
 
     std::vector<int> joins;
-    for (const auto& ahead : definition.At(node).joinsAhead)
-        if (run.branches.inPasses[KeyOf(run, static_cast<int>(number), ahead.join)].open == 0)
-            joins.push_back(ahead.join);
-    while (!joins.empty()) {
-        // One that starts may be on its way to the others.
+    for (const auto& ahead : definition.At(node).joinsAhead) joins.push_back(ahead.join);
+    const auto waits_on = [&](int join) {
+        return run.branches.inPasses[KeyOf(run, static_cast<int>(number), join)].open > 0;
+    };
+    // One that starts may be on its way to the others.
+    while (std::erase_if(joins, waits_on), !joins.empty()) {
         auto first = std::ranges::find_if(joins, [&](int join) {
             return std::ranges::none_of(joins,
                                         [&](int other) { return other != join && LeadsTo(definition, other, join); });

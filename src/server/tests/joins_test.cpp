@@ -1,6 +1,8 @@
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <ctime>
 #include <sstream>
 #include <thread>
 
@@ -343,6 +345,16 @@ TEST_F(JoinsTest, StartAsDrawn) {
             EXPECT_EQ(std::ranges::count(run->Instances(), run->Definition().Find(node), &runs::Instance::node), times)
                 << node;
     }
+}
+
+TEST_F(JoinsTest, HundredsInARowTakeNoLonger) {
+    std::string drawing;
+    for (int at = 300; at > 0; --at) drawing += fmt::format("joinN{} > joinN{}, ", at - 1, at);
+    const workflows::WorkflowData document = Drawing(drawing + "begin > joinN0", "").document;
+    const std::clock_t begin = std::clock();
+    uid_ = services_->runs.CreateExecution(StartOf(document, runs::kStandard));
+    ASSERT_TRUE(services_->closings.WaitFor(uid_));
+    EXPECT_LT(std::clock() - begin, 2 * CLOCKS_PER_SEC);
 }
 
 }  // namespace
