@@ -41,6 +41,8 @@ const kinds = {
   raise: "throw-exception",
   aibot: "send-wecom-aibot-msg",
   output: "workflow-output",
+  call: "workflow-execute",
+  request: "api-request",
 };
 
 // Of "fork > a b" each node is named after its kind, or does nothing. "check ? a : b" leads to one of two, "a ! b" to b on
@@ -319,6 +321,7 @@ test("a branch that always wins its race is found, if it was meant to wait", asy
     ["begin > race, race > approve pause, pause > message", {}],
     ["begin > race, race > a b, a > c, b > c, c > pause", {}],
     ["begin > race, race > agent pause, agent > approve", {}],
+    ["begin > race, race > request pause, request > approve", {}],
     ["begin > fork, fork > message pause, message > approve", {}],
   ];
   for (const [drawing, expected] of cases) {
@@ -475,8 +478,28 @@ test("what people whom nobody knows get of a workflow is found", async () => {
   ];
   const runs = { agent: { builtin_tools: ["bash"] } };
   const remembers = { agent: { enable_conversion_history: true } };
+  const called = new Map([
+    [7, draw("begin > call", { call: { child_workflow_id: 9 } })],
+    [8, draw("begin > agent", { agent: { builtin_tools: ["read"] } })],
+    [9, draw("begin > card, card > call", { card: { agent_uid: "1" }, call: { child_workflow_id: 7 } })],
+  ]);
+  const asks = (...secrets) => ({
+    check: {
+      relation: "or",
+      condition_list: secrets.map((value2) => ({
+        type: "String",
+        value1: "{{api.output.0.URL.RawQuery}}",
+        operation: "equal",
+        value2,
+      })),
+    },
+  });
+  const secret = "secret={{var.env.SECRET}}";
   const cases = [
     ["api > agent", runs, [tools]],
+    ["api > check, check ? agent : raise", { ...runs, ...asks(secret) }, []],
+    ["api > check, check ? raise : agent", { ...runs, ...asks(secret) }, [tools]],
+    ["api > check, check ? agent : raise", { ...runs, ...asks(secret, "secret=no") }, [tools]],
     ["api > agent", { ...runs, api: { login_verification: "None", whitelist_ips: "" } }, [tools]],
     ["api > agent", { ...runs, api: { login_verification: "Token", header_token: "t" } }, []],
     ["api > agent", { ...runs, api: { whitelist_ips: "10.0.0.5" } }, []],
@@ -491,6 +514,10 @@ test("what people whom nobody knows get of a workflow is found", async () => {
     ["api > agent", { agent: { skills: ["platform"] } }, [tools]],
     ["api > card", { card: { agent_uid: "1" } }, [tools]],
     ["api > card", { card: { agent_uid: "2" } }, []],
+    // A workflow that is called may call others, or itself.
+    ["api > call", { call: { child_workflow_id: 7 } }, [tools]],
+    ["api > call", { call: { child_workflow_id: 8 } }, []],
+    ["clock > call", { call: { child_workflow_id: 7 } }, []],
 
     // All callers share one conversation, also when they have a token.
     ["api > agent", { ...remembers, api: { login_verification: "Token" } }, [memory]],
@@ -498,7 +525,7 @@ test("what people whom nobody knows get of a workflow is found", async () => {
     ["begin > agent", remembers, []],
   ];
   for (const [drawing, settings, expected] of cases) {
-    const found = findOpenings(draw(drawing, settings), { agents });
+    const found = findOpenings(draw(drawing, settings), { agents, called });
     assert.deepEqual([...found.values()].flat(), expected, `${drawing} ${JSON.stringify(settings)}`);
   }
 });

@@ -308,6 +308,9 @@ test("what strangers get of a workflow is asked about before it goes live, in th
   await expectVisible(
     page.getByRole("row", { name: /Desk/ }).getByRole("switch", { checked: true, includeHidden: true }).locator(".."),
   );
+  const call = step("Call", [1, 0], [], "workflow-execute", { child_workflow_id: id });
+  await workflows.open(page, [receive("Call"), call], { name: "Front" });
+  await expectVisible(card(page, "Call").getByTitle(/Run commands/));
 });
 
 test("a snippet that was deleted before its node was saved is marked", async () => {

@@ -9,7 +9,7 @@ import { fetchWorkflow, listWorkflows } from "../api/workflows/workflows";
 import { listDataTables } from "../api/workspace/dataTables";
 import { listForms } from "../api/workspace/forms";
 import { listSnippets } from "../api/workspace/snippets";
-import { calledWithoutBody, readsBody } from "../workflow/checks/calls";
+import { calledBy } from "../workflow/checks/calls";
 import { findProblems, scopeOf } from "../workflow/checks/problems";
 import { findOpenings } from "../workflow/checks/strangers";
 import { typeOf } from "../workflow/customTypes";
@@ -30,14 +30,19 @@ export async function loadCustomTypes(workflow?: Pick<Workflow, "apps">) {
   customTypes.value = (await listCustomTemplates([...new Set(used)])).map(typeOf);
 }
 
-const callsWithoutBody = ({ apps }: Workflow) => [...new Set(apps.flatMap((node) => calledWithoutBody(node) ?? []))];
-
 // One that can't be fetched is marked as such.
-async function fetchBodyReaders(workflow = newWorkflow("")): Promise<number[]> {
-  const looks = (id: number) => fetchWorkflow(id).then(readsBody, () => false);
-  const ids = callsWithoutBody(workflow);
-  const found = await Promise.all(ids.map(looks));
-  return ids.filter((_, at) => found[at]);
+async function fetchCalled(workflow: Workflow): Promise<Map<number, Workflow>> {
+  const called = new Map<number, Workflow>();
+  const asked = new Set<number>();
+  async function fetchFrom({ apps }: Workflow): Promise<void> {
+    const ids = calledBy(apps).filter((id) => !asked.has(id));
+    ids.forEach((id) => asked.add(id));
+    const found = await Promise.all(ids.map((id) => fetchWorkflow(id).catch(() => undefined)));
+    found.forEach((each, at) => each && called.set(ids[at], each));
+    await Promise.all(found.map((each) => each && fetchFrom(each)));
+  }
+  await fetchFrom(workflow);
+  return called;
 }
 
 export const fetchList: { [Name in List]-?: (workflowId: number, workflow?: Workflow) => Promise<Resources[Name]> } = {
@@ -47,7 +52,7 @@ export const fetchList: { [Name in List]-?: (workflowId: number, workflow?: Work
   knowledge: () => fetchAll(listKnowledge),
   snippets: () => fetchAll(listSnippets("")),
   workflows: () => fetchAll(listWorkflows),
-  bodyReaders: (_, workflow) => fetchBodyReaders(workflow),
+  called: (_, workflow = newWorkflow("")) => fetchCalled(workflow),
   agents: (workflowId) => (workflowId ? listAgentsFor(workflowId) : listAgents()),
   skills: listSkills,
   mcpTools: async () =>
@@ -63,7 +68,9 @@ export const variableLists: List[] = ["workflowVariables", "projectVariables"];
 // The lists from which this workflow's nodes choose. The others aren't worth a request.
 export function chosenLists(workflow: Workflow): List[] {
   const chosen = workflow.apps.flatMap(settingsOf).flatMap(({ kind }) => listOf[kind] ?? []);
-  return [...new Set<List>([...chosen, ...(callsWithoutBody(workflow).length > 0 ? ["bodyReaders" as const] : [])])];
+  // The workflows that it calls have agents of their own.
+  const ofCalled: List[] = calledBy(workflow.apps).length > 0 ? ["called", "agents"] : [];
+  return [...new Set<List>([...chosen, ...ofCalled])];
 }
 
 // Lines of text, each with the name of its node.

@@ -1,5 +1,6 @@
 import type { Column } from "../api/workspace/dataTables";
 import { t } from "../state/language";
+import type { Workflow } from "./document";
 import type { Setting } from "./nodeTypes";
 import { asText, expressionsIn } from "./values/expression";
 
@@ -8,8 +9,8 @@ import { asText, expressionsIn } from "./values/expression";
 export interface Resources {
   credentials?: Credential[];
   workflows?: { id: number; name: string; enabled: boolean }[];
-  // Of those that this one calls without a "Body", the ones that look for it.
-  bodyReaders?: number[];
+  // Those that this one calls, also by others.
+  called?: Map<number, Workflow>;
   forms?: { uid: string; name: string }[];
   snippets?: { id: number; filename: string; filepath: string; language: string }[];
   knowledge?: { id: number; name: string }[];
@@ -37,7 +38,7 @@ export interface Offer {
 export const withUid = (all?: { uid: string; name: string }[]) => all?.map(({ uid, name }) => ({ value: uid, name }));
 export const withId = (all?: { id: number; name: string }[]) => all?.map(({ id, name }) => ({ value: id, name }));
 
-type ThingList = Exclude<keyof Resources, "projectVariables" | "workflowVariables" | "bodyReaders">;
+type ThingList = Exclude<keyof Resources, "projectVariables" | "workflowVariables" | "called">;
 
 // The list to which settings of these kinds refer.
 export const listOf: Record<string, ThingList> = {

@@ -2,9 +2,20 @@ import { isRecord, parseJson } from "../../api/json";
 import { liveStart, type Node, type Workflow } from "../document";
 import { isApi } from "../nodeTypes";
 import { partsOfCall } from "../samples";
+import { chosenIn, listOf } from "../resources";
 import { settingsOf } from "../settings";
 import { asText, expressionsIn } from "../values/expression";
 import { withoutExpressions } from "../values/json";
+
+// The workflows that these nodes call, or that their agents may.
+export const calledBy = (nodes: Node[]): number[] => {
+  const called = nodes.flatMap((node) =>
+    settingsOf(node).flatMap(({ key, kind }) =>
+      listOf[kind] === "workflows" ? chosenIn(kind, node.parameters[key]).map(Number) : [],
+    ),
+  );
+  return [...new Set(called)];
+};
 
 // What a workflow passes on to others. An API hands it on as it is: whoever looks for what a caller sends needs a "Body".
 

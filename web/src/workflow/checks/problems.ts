@@ -1,7 +1,7 @@
 import { session } from "../../session/session";
 import { formatNumber } from "../../state/formats";
 import { t } from "../../state/language";
-import { connectionsOf } from "../connections";
+import { connectionsOf, nodesBefore } from "../connections";
 import { columnProblem, isBlankRow, isOfRows, missingId } from "../dataTables";
 import { begins, liveStart, type Condition, type Node, type Workflow } from "../document";
 import { neverGives } from "../examples";
@@ -26,7 +26,7 @@ import { isJson } from "../values/json";
 import { scheduleProblem, withoutWords } from "../values/schedule";
 import { readTable, tables } from "../values/tables";
 import { questionOf } from "../words";
-import { calledWithoutBody } from "./calls";
+import { calledWithoutBody, readsBody } from "./calls";
 import {
   answersCustomers,
   hasOwnChat,
@@ -35,7 +35,7 @@ import {
   unheardAgents,
   unseenAnswers,
 } from "./chatAnswers";
-import { emptyAnswerProblem } from "./emptyAnswers";
+import { asksWhetherGiven, emptyAnswerProblem } from "./emptyAnswers";
 import { deadEndsAfterFailures, meetingsInLoops } from "./flow";
 import { closedJoins, earlyMeetings, endedBranches } from "./joins";
 import { endsWithoutLoop } from "./loopEnds";
@@ -102,6 +102,8 @@ export interface Scope extends Resources {
   nodeIds: Set<string>;
   // The question of a form whose answer an expression reads.
   questionOf: (expression: string) => FormField | undefined;
+  // Whether a node before this one asks whether there is such an answer.
+  isAskedBefore: (node: Node, expression: string) => boolean;
   // With which runs begin.
   start?: Node;
 }
@@ -112,6 +114,8 @@ export const scopeOf = (workflow: Workflow, resources: Resources, ownId = 0, for
   workflows: resources.workflows?.map((each) => (each.id === ownId ? { ...each, enabled: true } : each)),
   nodeIds: new Set(workflow.apps.map((node) => node.instId)),
   questionOf: (expression) => questionOf(workflow, expression, forms),
+  isAskedBefore: ({ instId }, expression) =>
+    nodesBefore(workflow, instId).some((node) => node.instId !== instId && asksWhetherGiven(node, expression)),
   start: liveStart(workflow),
 });
 
@@ -139,9 +143,10 @@ const lacksBot = (node: Node, { kind, choices = [] }: Setting, value: unknown, {
   !findCredential(credentials, choices, projectDefault);
 
 // In words: the workflow that this one calls looks for what it gets elsewhere.
-function callProblem(node: Node, { kind }: Setting, { workflows, bodyReaders }: Scope): string {
-  const called = kind === "data" ? calledWithoutBody(node) : undefined;
-  const child = workflows?.find(({ id }) => id === called && bodyReaders?.includes(id));
+function callProblem(node: Node, { kind }: Setting, { workflows, called }: Scope): string {
+  const id = kind === "data" ? calledWithoutBody(node) : undefined;
+  const document = called?.get(id ?? 0);
+  const child = document && readsBody(document) && workflows?.find((each) => each.id === id);
   return child ? t("field.no_body", { name: child.name, body: '{"Body": …}' }) : "";
 }
 
@@ -162,7 +167,10 @@ export function settingFault(node: Node, setting: Setting, scope: Scope): Fault 
     columnProblem(node, setting, value, scope) ||
     misfit(setting, value) ||
     callProblem(node, setting, scope) ||
-    emptyAnswerProblem(node, setting, value, scope.questionOf) ||
+    emptyAnswerProblem(node, setting, value, (expression) => {
+      const question = scope.questionOf(expression);
+      return question && !scope.isAskedBefore(node, expression) ? question : undefined;
+    }) ||
     thousandsProblem(node, setting, value, scope);
   return text ? { missing: false, text } : undefined;
 }
