@@ -293,6 +293,37 @@ test("a run fails whose answer Telegram refuses, and the agent doesn't work anew
   assert.equal(models.questions.length, 1);
 });
 
+test("what an agent says while it works arrives whole, though Telegram breaks off its answer", async () => {
+  const talking = () => {
+    const { parameters, ...rest } = agent();
+    return { ...rest, parameters: { ...parameters, builtin_tools: ["bash"], enable_per_round_output: true } };
+  };
+  const { token, bot, workflow } = await offer(talking);
+  const pieces = ["1", "2"].map((name) => name.repeat(3000));
+  const text = pieces.join("\n");
+  models.replies.push({ text, calls: [{ name: "bash", args: { command: "true" } }] }, { text });
+  bot.fail.push("cut");
+  await telegram.write(token, "/go");
+  for (const piece of pieces) assert.equal((await telegram.answer(token)).text, piece);
+  assert.match((await telegram.answer(token)).text, /Execute Command/);
+  assert.equal((await endOf(workflow)).status, "done");
+  assert.equal(bot.sent.length, 0, "something is said again");
+});
+
+test("a pressed button counts at once, though Telegram has broken off its answer", async () => {
+  const button_list = [{ name: "Small", key: "s", type: "appinst", value: "press" }];
+  const press = () => node("press", "receive-inline-keyboard-event", {});
+  const ask = (cred) => ({ ...question({ button_list })(cred), connections: ["press"] });
+  const { token, bot, workflow } = await offer(ask, press);
+  bot.fail.push("cut");
+  await telegram.write(token, "/go");
+  const asked = await telegram.answer(token);
+  await pause(500);
+  await telegram.press(token, asked, "Small");
+  assert.equal((await endOf(workflow)).status, "done");
+  assert.equal(bot.sent.length, 0, "it is asked again");
+});
+
 test("what Telegram takes without a whole answer comes once more, a minute later, and that's it", async () => {
   const told = telegram.addBot("9:alerts", { fail: [] });
   const alerts = { telegram_enabled: 1, telegram_bot_token: "9:alerts", telegram_chat_id: "42" };

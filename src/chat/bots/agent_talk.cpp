@@ -22,11 +22,17 @@ void AgentTalk::Say(const std::string& markdown) {
 }
 
 bool AgentTalk::TryToSay(const std::string& markdown) try {
-    Say(markdown);
+    const std::vector<std::string> pieces = platform_.PiecesOf(markdown);
+    if (pieces.empty()) Say(markdown);
+    for (const std::string& piece : pieces) try {
+            Say(piece);
+        } catch (const Unconfirmed& error) {
+            base::log::Warning("[{}] a message of an agent counts as delivered: {}", platform_.key, error.what());
+        }
     return true;
 } catch (const base::Error& error) {
     base::log::Error("[{}] an agent can't talk to its chat: {}", platform_.key, error.what());
-    return IsUnconfirmed(error);
+    return false;
 }
 
 bool AgentTalk::HasJustSaid(const std::string& text) const { return base::Trim(text) == base::Trim(step_text_); }

@@ -38,6 +38,7 @@ protected:
     void SendOnce(const std::function<void()>& send);
     // Whether the next message was Unconfirmed, and now goes out once more. Says so once.
     bool TakeRepeated() { return std::exchange(is_repeated_, false); }
+    bool HasProbablyArrived() const { return is_repeated_; }
 
     // Whether the first pieces are out.
     bool HasBegun() const { return left_.has_value(); }

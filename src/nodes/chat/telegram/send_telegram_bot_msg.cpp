@@ -93,7 +93,7 @@ public:
         const bool is_out = Kept("result").has_value();
         const bool is_over = is_out && Kept("isTimeout")->as_bool();
         // The node to which the button leads takes the press.
-        if (is_out && !is_over)
+        if ((is_out || HasProbablyArrived()) && !is_over)
             if (const auto button = PressedButton())
                 return Done(json::ToValue(RespData{.reply = json::Value(button->btnName)})).Writing(Forget());
         if (TimedOut() || is_over) return SayTooLate();
