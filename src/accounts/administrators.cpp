@@ -12,7 +12,7 @@
 namespace accounts {
 
 void TellAdministrators(Accounts& accounts, const config::Catalogues& catalogues, std::string_view title,
-                        const std::map<std::string, std::string>& names) {
+                        const std::map<std::string, std::string>& names, bool is_daily) {
     constexpr std::size_t kMaxName = 300;  // the column holds three of them
     for (const std::string& user : accounts.users.GetAdministrators()) {
         const std::string language = accounts.languages.GetLanguage(user);
@@ -22,7 +22,8 @@ void TellAdministrators(Accounts& accounts, const config::Catalogues& catalogues
         accounts.messages.AddOrUpdateMessage({.user = user,
                                               .type = std::string(catalogues.Text(language, "projects.title")),
                                               .title = std::move(text),
-                                              .content = std::string(catalogues.Text(language, "projects.deserted"))});
+                                              .content = std::string(catalogues.Text(language, "projects.deserted")),
+                                              .isDaily = is_daily});
     }
 }
 

@@ -61,6 +61,10 @@ void AbsentPeople::Report() {
             // What a deleted account is asked gets withdrawn, so nothing waits for it.
             if (!accounts_.users.GetUser(person.user)) continue;
             if (accounts_.users.GetUserToAsk(person.project, person.user)) continue;
+            const std::string owner = accounts_.projects.GetTitle(person.project).disabledOwner;
+            if (!owner.empty())
+                accounts::TellAdministrators(accounts_, catalogues_, "approvals.absent_deserted_waits",
+                                             {{"owner", owner}, {"person", person.user}}, false);
             const auto questions =
                 database.Read([&](storage::Connection& connection) { return FindQuestionsFor(connection, person); });
             for (const Question& question : questions) {

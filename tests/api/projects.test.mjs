@@ -2,13 +2,15 @@ import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
 import { startServer } from "../support/server.mjs";
 import { administrator, colleague, person } from "./people.mjs";
+import { node, until } from "./trials.mjs";
 
 let server;
+let admin;
 let olga;
 let rita;
 before(async () => {
   server = await startServer();
-  const admin = await administrator(server);
+  admin = await administrator(server);
   olga = await colleague(server, admin, "olga");
   rita = await colleague(server, admin, "rita & co?");
 });
@@ -93,4 +95,25 @@ test("nobody leaves their personal project", async () => {
   );
   assert.deepEqual(await olga.post("/v1/project/modify_name", { uuid: olga.project, name: " Home " }), {});
   assert.equal((await rowOf(olga, olga.project)).name, "Home");
+});
+
+test("administrators hear once for whom the runs of a project wait that nobody can change any more", async () => {
+  const cem = await colleague(server, admin, "cem");
+  const asked = node("ask", "approval", { title: "Pay", attr: "Any", members: ["olga"] });
+  const document = {
+    name: "Pay",
+    desc: "",
+    engine: "standard",
+    apps: [node("start", "start-trigger", {}, "ask"), asked],
+  };
+  const workflow = await cem.post("/v1/workflow/create", { ...document, enabled: true });
+  for (let runs = 0; runs < 2; ++runs) await cem.post("/v1/workflow/run", { id: workflow.id });
+  const open = async () => (await olga.post("/v1/approval/list", { status: "todo" })).list.length;
+  await until(async () => (await open()) === 2, "nobody is asked");
+  const [{ id }] = (await admin.post("/v1/user/list", { keyword: "cem" })).list;
+  await admin.post("/v1/user/enabled", { id, enabled: false });
+  assert.equal(await open(), 0);
+  const notices = async () => (await admin.post("/v1/message/list", {})).list.map(({ title }) => title);
+  await until(async () => (await notices()).length > 0, "nobody hears of it");
+  assert.deepEqual(await notices(), ["olga can’t answer, so runs of cem wait"]);
 });
