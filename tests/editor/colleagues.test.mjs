@@ -192,3 +192,28 @@ test("whoever deletes an account is told what goes with it, and who loses or get
     await expectGone(dialog);
   }
 });
+
+test("whoever decides several questions at once reads which come from somebody whose account is disabled", async () => {
+  const api = await administrator(server);
+  const [olga, max] = [await colleague(server, api, "olga"), await colleague(server, api, "max")];
+  const { url } = await olga.post("/v1/project/createInviteUrl", { uuid: olga.project });
+  await max.get(new URL(url).pathname);
+  for (const title of ["Bonus", "Advance"]) {
+    const apps = [
+      node("start", "start-trigger", {}, "ask"),
+      node("ask", "approval", { title, members: ["max"], attr: "Any" }),
+    ];
+    const workflow = { name: title, desc: "", engine: "standard", enabled: true, apps };
+    const { id } = await olga.post("/v1/workflow/create", workflow);
+    await olga.post("/v1/workflow/run", { id });
+  }
+  const [{ id }] = (await api.post("/v1/user/list", { keyword: "olga" })).list;
+  await api.post("/v1/user/enabled", { id, enabled: false });
+
+  const page = await browser.person();
+  await signIn(page, "max", password, "/#/approval_list");
+  for (const title of ["Bonus", "Advance"]) await page.getByLabel(`Select “${title}”`).first().check({ force: true });
+  await page.getByRole("button", { name: "Decide the selected ones (2)" }).click();
+  const dialog = page.getByRole("dialog", { name: "2 questions" });
+  await expectVisible(dialog.getByText(/a project of olga, whose account is disabled/).first());
+});
