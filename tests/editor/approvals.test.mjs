@@ -142,6 +142,7 @@ test("the bell and the list tell the same, and a comment outlives a reload and a
   await phone.clock.fastForward(31_000);
   await bell("Notices, 1 unread");
   const open = phone.getByRole("button", { name: /^Fence/ });
+  await expectVisible(open.getByText(/^quenrift asks you/));
   const dialog = phone.getByRole("dialog", { name: "Fence" });
   await open.click();
   await dialog.getByLabel("Comment").fill("Too high");
