@@ -285,7 +285,7 @@ test("another text is another choice, and saving names the workflows that compar
 
   const value1 = "{{n0.output.-1.submitList.0.submitData.choice}}";
   const condition_list = [{ type: "String", value1, operation: "equal", value2: "Ada Berg" }];
-  await publish("Deputy", [
+  const id = await publish("Deputy", [
     ["form-trigger", { form: uid, members: [] }],
     ["IF", { relation: "and", condition_list, true: "", false: "" }],
   ]);
@@ -294,6 +294,16 @@ test("another text is another choice, and saving names the workflows that compar
   await expectVisible(named);
   await saveWording("Ada Berg", "Choice 2 (unpaid)");
   await expectGone(named);
+
+  // Over the workflow itself, its link leads back to it.
+  await page.goto(`/#/workflow/${id}`);
+  await card(page, "Deputy 0").click();
+  await press(setting(page, "form"), "Edit");
+  const designer = page.getByRole("dialog", { name: "Form designer" });
+  await fields(designer).first().click();
+  await saveWording("Ada Meier", "Choice 2 (unpaid)");
+  await designer.getByRole("link", { name: "Deputy" }).click();
+  await expectGone(designer);
 });
 
 test("unsaved changes come back, and a colleague's are not replaced without a question", async (context) => {
@@ -320,7 +330,7 @@ test("unsaved changes come back, and a colleague's are not replaced without a qu
   assert.deepEqual(await labels(page), ["Phone", "City"]);
   await press(page, "Bring mine back");
   assert.deepEqual(await labels(page), ["Mobile", "Town"]);
-  await press(page, "Save");
+  await page.keyboard.press("Control+S");
   await press(page.getByRole("dialog"), "Save mine");
   await saved(page);
   assert.deepEqual(
