@@ -86,8 +86,8 @@ public:
 
     // Cuts Markdown into what the platform takes as one message each. A piece stays as it is.
     virtual std::vector<std::string> PiecesOf(const std::string& markdown) const { return Split(markdown); }
-    // Writes one of them to the chat. Only DingTalk shows the title: "" stands for the beginning of the text. These throw
-    // Error when it isn't delivered, whose text holds neither an address nor a secret.
+    // Writes one of them to the chat. Only DingTalk shows the title: "" stands for the beginning of the text. These
+    // throw Error when it isn't delivered, whose text holds neither an address nor a secret.
     virtual void SayPiece(const Chat& chat, const std::string& title, const std::string& piece,
                           const std::stop_token& stop) = 0;
     void Say(const Chat& chat, const std::string& title, const std::string& markdown, const std::stop_token& stop) {
