@@ -13,6 +13,7 @@
 #include "http/message.h"
 #include "workflows/bindings/published_api.h"
 #include "workflows/document/document.h"
+#include "workflows/document/expression.h"
 #include "workflows/document/node_types.h"
 
 namespace workflows {
@@ -170,6 +171,13 @@ bool MayCall(const AppData& app, const NodeTypes& types) {
     });
 }
 
+// Whether only a run knows which workflow it calls.
+bool CallsByExpression(const AppData& app, const NodeTypes& types) {
+    return std::ranges::any_of(types.Traits(app.template_).settings, [&](const NodeSetting& setting) {
+        return setting.calls == "sub_workflow" && ParseTemplate(GetStringFromParam(app, setting.key)).HasExpressions();
+    });
+}
+
 // A depth-first search that marks the calls which lead back to a workflow on the current path.
 class Cycles {
 public:
@@ -322,8 +330,9 @@ WorkflowRelationGraph GetWorkflowRelationGraph(storage::Databases& databases, co
 bool AsksModel(storage::Databases& databases, const NodeTypes& types, std::string_view project,
                const WorkflowData& document) {
     const auto asks_itself = [&](const WorkflowData& one) {
-        return std::ranges::any_of(one.apps,
-                                   [&](const AppData& app) { return !types.Traits(app.template_).modelText.empty(); });
+        return std::ranges::any_of(one.apps, [&](const AppData& app) {
+            return !types.Traits(app.template_).modelText.empty() || CallsByExpression(app, types);
+        });
     };
     if (asks_itself(document)) return true;
     if (std::ranges::none_of(document.apps, [&](const AppData& app) { return MayCall(app, types); })) return false;

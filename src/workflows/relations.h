@@ -50,7 +50,7 @@ BOOST_DESCRIBE_STRUCT(WorkflowRelationGraph, (), (nodes, edges, cycleCount))
 // Which workflows of the project call which, as their stored documents tell.
 WorkflowRelationGraph GetWorkflowRelationGraph(storage::Databases& databases, const NodeTypes& types,
                                                std::string_view project);
-// Whether a workflow with this document, or one that it calls, asks a language model.
+// Whether a workflow with this document, or one that it calls, asks a language model, or may do so.
 bool AsksModel(storage::Databases& databases, const NodeTypes& types, std::string_view project,
                const WorkflowData& document);
 // Those in which a node asks this person for something, or works only for chosen people, among them this one.

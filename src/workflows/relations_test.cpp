@@ -98,10 +98,11 @@ TEST_F(RelationsTest, TellWhoAsksAModel) {
     Add({Node("do-nothing", "a", "b"), Calls(2), Calls(99)});
     Add({Calls(6), Asks("/v1/api/p/m/7")});
     Add({});
+    Add({Calls("{{start.output.0.Body.workflow}}")});
     const auto asks = [&](std::int64_t id) {
         return AsksModel(databases_, types_, "p", ReadDocument(workflows_.GetWorkflow(id).value().apps));
     };
-    for (const std::int64_t id : {1, 2, 3, 4, 5}) EXPECT_TRUE(asks(id)) << id;
+    for (const std::int64_t id : {1, 2, 3, 4, 5, 8}) EXPECT_TRUE(asks(id)) << id;
     for (const std::int64_t id : {6, 7}) EXPECT_FALSE(asks(id)) << id;
 }
 
