@@ -356,6 +356,28 @@ test("what the start never gives is a problem, and what it may give is none", as
   }
 });
 
+test("a number that a form needn't have is no problem behind an “If” that asks whether it is there", async () => {
+  const { scopeOf, settingFault } = await vite.ssrLoadModule("/src/workflow/checks/problems.ts");
+  const { settingsOf } = await vite.ssrLoadModule("/src/workflow/settings.ts");
+  const value1 = "{{form.output.-1.submitList.0.submitData.price}}";
+  const asks = (type, operation, value2) => ({
+    condition_list: [{ type, value1, operation, value2 }],
+    relation: "and",
+  });
+  const price = { __vModel__: "price", __config__: { label: "Price", tag: "el-input-number" } };
+  for (const [earlier, isProblem] of [
+    [asks("String", "not_equal", ""), false],
+    [asks("String", "equal", "7"), true],
+  ]) {
+    const settings = { form: { form: "f" }, check1: earlier, check2: asks("Number", "gt", "5") };
+    const workflow = draw("form > check1, check1 ? check2 : a", settings);
+    const node = workflow.apps.find(({ name }) => name === "check2");
+    const scope = scopeOf(workflow, {}, 0, new Map([["f", { fields: [price] }]]));
+    const faults = settingsOf(node).flatMap((setting) => settingFault(node, setting, scope)?.text ?? []);
+    assert.deepEqual(faults, isProblem ? ["field.may_lack_answer"] : []);
+  }
+});
+
 test("data in which a called workflow finds no Body is a problem, if it looks for one", async () => {
   const { calledWithoutBody, readsBody } = await vite.ssrLoadModule("/src/workflow/checks/calls.ts");
   const cases = [

@@ -2,9 +2,9 @@ import { shallowRef, watch, type Ref } from "vue";
 import { fetchWorkflow } from "../api/workflows/workflows";
 import { fetchFormUses } from "../api/workspace/forms";
 import { attempt } from "../forms/attempt";
-import type { Condition, Workflow } from "../workflow/document";
+import type { Workflow } from "../workflow/document";
 import { choicesOf, hasChoices, kindOf, type FormData, type FormField } from "../workflow/forms/formData";
-import { settingsOf } from "../workflow/settings";
+import { conditionsOf } from "../workflow/settings";
 import { asText, expressionsIn } from "../workflow/values/expression";
 import { questionOf } from "../workflow/words";
 
@@ -39,12 +39,7 @@ export function comparedChoices(workflow: Workflow, uid: string, gone: FormData)
     const question = questionOf(workflow, expression, forms);
     return question && choicesOf(question).some(({ value }) => asText(value) === text);
   };
-  const conditions = workflow.apps.flatMap((node) =>
-    settingsOf(node)
-      .filter(({ kind }) => kind === "conditions")
-      .flatMap(({ key }) => (node.parameters[key] ?? []) as Condition[]),
-  );
-  const found = conditions.flatMap(({ value1, value2 }) => {
+  const found = workflow.apps.flatMap(conditionsOf).flatMap(({ value1, value2 }) => {
     const sides = [value1, value2].map(asText);
     return sides.filter((text, at) => expressionsIn(sides[1 - at]).some((expression) => isGone(expression, text)));
   });

@@ -1,4 +1,4 @@
-import type { Node, Parameters } from "./document";
+import type { Condition, Node, Parameters } from "./document";
 import { isSample, sampleInstead } from "./firstScripts";
 import { counts, findType, isApi, wayOf, type Setting } from "./nodeTypes";
 import { sampleCall } from "./samples";
@@ -27,6 +27,12 @@ function isIdle({ key, kind, choices }: Setting, { template, parameters }: Confi
 // Those that a form shows. The sample belongs to the test and is changed there.
 export const settingsOf = (node: Configured): Setting[] =>
   (findType(node.template)?.settings ?? []).filter((setting) => counts(setting, node) && !isIdle(setting, node));
+
+// What the node asks before it goes on.
+export const conditionsOf = (node: Configured): Condition[] =>
+  settingsOf(node).flatMap(({ key, kind }) =>
+    kind === "conditions" ? ((node.parameters[key] ?? []) as Condition[]) : [],
+  );
 
 // Whether only the engine "standard" takes the node, as it is set.
 export const needsStandard = (node: Configured): boolean =>

@@ -2,12 +2,20 @@ import { t } from "../../state/language";
 import type { Condition, Node } from "../document";
 import { kindOf, type FormField } from "../forms/formData";
 import type { Setting } from "../nodeTypes";
+import { conditionsOf } from "../settings";
 import { asText, expressionsIn } from "../values/expression";
 
 // Whoever leaves a question of a form out sends no number and no date, and a comparison with one then fails.
 
 // Whether a comparison of texts holds for an empty one.
 const holdsForNone = ({ operation, value2 }: Condition) => operation.startsWith("not_") !== (asText(value2) === "");
+
+// Whether the node asks whether there is this answer at all. Those behind it are hardly reached without one.
+export const asksWhetherGiven = (node: Node, expression: string): boolean =>
+  conditionsOf(node).some(
+    ({ type, value1, value2 }) =>
+      type === "String" && expressionsIn(asText(value1))[0] === expression && asText(value2) === "",
+  );
 
 // In words: a condition needs an answer that may be missing, and none before it has decided for that case.
 export function emptyAnswerProblem(

@@ -12,8 +12,11 @@ const waits = (node: Node) =>
   !findType(node.template)?.races &&
   !["local-variable", "workflow-execute"].includes(node.template);
 
-// A language model may take longer than others wait.
-const endsAtOnce = (node: Node) => !needsStandard(node) && !findType(node.template)?.modelText;
+// A language model or another service may take longer than others wait.
+function endsAtOnce(node: Node): boolean {
+  const type = findType(node.template);
+  return !needsStandard(node) && !type?.modelText && type?.group !== "services";
+}
 
 export interface DecidedRace {
   race: Node;
