@@ -107,7 +107,7 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
           .answers = answers,
           .texts = texts})),
       runChats(services_.Make<RunChats>(bots, runs.live, databases, *state.cache, log, texts)),
-      inlineButtons(services_.Make<InlineButtons>(TelegramOf(client, settings), databases, replies, answers)),
+      inlineButtons(services_.Make<InlineButtons>(TelegramOf(client, settings), databases, replies, answers, texts)),
       approvalButtons(services_.Make<ApprovalButtons>(TelegramOf(client, settings),
                                                       ApprovalButtons::Services{.bots = bots,
                                                                                 .approvals = workspace.approvals,

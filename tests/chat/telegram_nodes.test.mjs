@@ -452,13 +452,23 @@ test("a button leads to the node that waits for it, pressed early or late", asyn
 });
 
 test("a button that leads on ends the wait for a written reply", async () => {
-  const button_list = [{ name: "Cancel", key: "c", type: "appinst", value: "press" }];
+  const lead = { type: "appinst", value: "press" };
+  const button_list = [
+    { name: "Cancel", key: "c", ...lead },
+    { name: "Later", key: "l", ...lead },
+  ];
   const [question] = ask("How many?", { button_list });
   const press = node("press", "receive-inline-keyboard-event");
   const uid = await run("/cancelled", [{ ...question, connections: ["press"] }, press]);
-  await telegram.press(token, await telegram.answer(token), "Cancel");
+  const asked = await telegram.answer(token);
+  await telegram.press(token, asked, "Cancel");
   assert.deepEqual((await ending(uid, "press")).button, { name: "Cancel", key: "c" });
   assert.equal((await ending(uid)).reply, "Cancel");
+  await telegram.press(token, asked, "Later");
+  await until(
+    () => telegram.bots[token].toasts.at(-1) === "This question no longer exists.",
+    "the press seems to count",
+  );
 });
 
 test("texts and files arrive, or the node says why not", async () => {

@@ -4,6 +4,7 @@
 
 #include "base/crypto/crypto.h"
 #include "chat/bots/answer_queue.h"
+#include "chat/bots/chat_texts.h"
 #include "chat/messages/awaited_replies.h"
 #include "chat/telegram/update.h"
 
@@ -11,6 +12,12 @@ namespace chat {
 namespace {
 
 constexpr std::string_view kPrefix = "inlinekeyboard#";
+
+// Whether nothing comes of a press, since the run has ended without it.
+bool IsOver(storage::Connection& connection, const InlineKeyboardAppInst& button) {
+    return button.status == InlineKeyboardAppInst::kTodo &&
+           !connection.Value<std::int64_t>("select 1 from open_run where uid=?", button.executionUid);
+}
 
 }  // namespace
 
@@ -26,20 +33,23 @@ bool InlineButtons::Press(const Bot& bot, const json::Object& update) {
     if (!data.starts_with(kPrefix)) return false;
     std::int64_t id = 0;
     std::from_chars(data.data() + kPrefix.size(), data.data() + data.size(), id);
+    json::Object answer{{"callback_query_id", TextIn(query, "id")}};
     for (storage::Database* database : databases_.All()) {
+        bool is_over = false;
         auto button = database->Read([&](storage::Connection& connection) {
-            return connection.Find<InlineKeyboardAppInst>("where id=? and bot_id=?", id, bot.id);
+            auto found = connection.Find<InlineKeyboardAppInst>("where id=? and bot_id=?", id, bot.id);
+            is_over = found && IsOver(connection, *found);
+            return found;
         });
         if (!button) continue;
-        Store(*database, *button, update);
+        if (is_over) answer["text"] = texts_("approval_mail.gone");
+        else Store(*database, *button, update);
         break;
     }
     // Until then, the button shows that it is at work.
-    answers_.Answer(
-        bot, "answer the press of a button",
-        [client = client_, token = bot.As<TelegramToken>().accessToken, query_id = TextIn(query, "id")]() mutable {
-            client.Call(token, "answerCallbackQuery", {{"callback_query_id", query_id}});
-        });
+    answers_.Answer(bot, "answer the press of a button",
+                    [client = client_, token = bot.As<TelegramToken>().accessToken,
+                     answer = std::move(answer)]() mutable { client.Call(token, "answerCallbackQuery", answer); });
     return true;
 }
 

@@ -12,6 +12,7 @@ namespace chat {
 
 class AnswerQueue;
 class AwaitedReplies;
+class ChatTexts;
 
 // A button below a message of a run, which leads to another node of that run.
 struct InlineKeyboardAppInst {
@@ -37,8 +38,9 @@ BOOST_DESCRIBE_STRUCT(InlineKeyboardAppInst, (),
 // node waits for it.
 class InlineButtons {
 public:
-    InlineButtons(Telegram client, storage::Databases& databases, AwaitedReplies& replies, AnswerQueue& answers)
-        : client_(std::move(client)), databases_(databases), replies_(replies), answers_(answers) {}
+    InlineButtons(Telegram client, storage::Databases& databases, AwaitedReplies& replies, AnswerQueue& answers,
+                  const ChatTexts& texts)
+        : client_(std::move(client)), databases_(databases), replies_(replies), answers_(answers), texts_(texts) {}
 
     // Returns what the button has to carry.
     std::string AddInlineKeyboardAppInst(const std::string& project, InlineKeyboardAppInst button);
@@ -58,6 +60,7 @@ private:
     storage::Databases& databases_;
     AwaitedReplies& replies_;
     AnswerQueue& answers_;
+    const ChatTexts& texts_;
 };
 
 }  // namespace chat
