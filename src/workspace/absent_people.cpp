@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <string>
 #include <vector>
 
@@ -80,10 +81,15 @@ void AbsentPeople::Report() {
     });
 }
 
-void AbsentPeople::ReportFailure(const runs::Execution& run, const std::string& names) {
+void AbsentPeople::ReportFailure(const runs::Execution& run, const std::vector<std::string>& names,
+                                 const std::vector<std::string>& chosen) {
     // Whoever tries it sees it fail.
     if (run.mode == runs::kTest) return;
-    const std::string person(base::FirstCharacters(names, 300));
+    const bool are_known = std::ranges::all_of(names, [&](const std::string& name) {
+        return std::ranges::find(chosen, name) != chosen.end() || accounts_.users.GetUser(name);
+    });
+    const std::string people = fmt::format("{}", fmt::join(are_known ? names : chosen, ", "));
+    const std::string person(base::FirstCharacters(people, 300));
     for (const std::string& reader : accounts_.projects.WhoCanMend(run.project, run.user))
         accounts_.messages.AddOrUpdateMessage(NoticeFor(reader, run.project, person, "approvals.absent_failed",
                                                         run.name, fmt::format("/#/workflow/{}", run.workflowId)));

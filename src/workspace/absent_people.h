@@ -2,6 +2,7 @@
 
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "accounts/data_owners.h"
 #include "accounts/messages/messages.h"
@@ -31,8 +32,10 @@ public:
     // Each of them once. A run may have asked somebody who was being disabled, so this is repeated now and then.
     void Report();
     void StopLeftWork() override { Report(); }
-    // This run fails because these people can't answer. Its author hears of it once a day for each workflow.
-    void ReportFailure(const runs::Execution& run, const std::string& names);
+    // This run fails because these people can't answer. Its author hears of it once a day for each workflow. `chosen`
+    // is what he has written into the node: names that only the run's data hold may be a stranger's invention.
+    void ReportFailure(const runs::Execution& run, const std::vector<std::string>& names,
+                       const std::vector<std::string>& chosen);
 
 private:
     // The text has a place for the name, and ends before the page's address.

@@ -237,6 +237,19 @@ test("authors hear of workflows whose runs fail because somebody has left", asyn
   assert.deepEqual((await failures()).map((text) => text.split(" ")[0]).sort(), ["“Dismiss”", "“Hire”"]);
 });
 
+test("names that callers make up reach nobody's notices", async () => {
+  const boss = "{{start.output.0.boss}}";
+  const document = { ...question("Expenses", { attr: "Any", members: [boss] }), enabled: true };
+  const { id } = await ida.post("/v1/workflow/create", document);
+  for (const name of ["Buy now", "Call me"]) {
+    const { uid } = await ida.post("/v1/workflow/run", { id, data: JSON.stringify({ boss: name }) });
+    assert.equal((await endOfRun(ida, uid)).status, "error");
+  }
+  const { list } = await ida.post("/v1/message/list", {});
+  const titles = list.map(({ title }) => title).filter((title) => /boss|Buy|Call/.test(title));
+  assert.deepEqual(titles, [`${boss} can’t answer`]);
+});
+
 test("an approval goes with its run, as do its notices, and stays while that is open", async () => {
   const notices = async () =>
     (await bob.post("/v1/message/list", { limit: -1 })).list.map(({ task }) => task?.name).filter(Boolean);

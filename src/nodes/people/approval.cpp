@@ -81,7 +81,8 @@ public:
 
 private:
     [[noreturn]] void RefuseApprover(const std::string& name) const {
-        absent_people_.ReportFailure(Execution().Record(), name);
+        absent_people_.ReportFailure(Execution().Record(), {name},
+                                     engine::Settings(App().parameters).AllTexts("members"));
         base::ThrowInvalid(fmt::format("\"{}\" has no account that could approve this", name),
                            base::Because("no_account").At("members").With("name", name));
     }

@@ -34,7 +34,7 @@ public:
         if (!form) return Ask();
         if (form->form.status == FormInst::kTodo) return Wait(OutputOf(*form));
         if (form->submissions.empty()) {
-            workspace_.absentPeople.ReportFailure(Execution().Record(), form->form.members);
+            ReportAbsent({form->form.members});
             return Fail("the accounts of all who were asked have been deleted", base::Because("gone").At("members"));
         }
         return Done(OutputOf(*form));
@@ -49,6 +49,11 @@ private:
         return form.Output(texts_, accounts_.languages.GetLanguage(Execution().Record().user));
     }
 
+    void ReportAbsent(const std::vector<std::string>& names) const {
+        workspace_.absentPeople.ReportFailure(Execution().Record(), names,
+                                              engine::Settings(App().parameters).AllTexts("members"));
+    }
+
     engine::Outcome Ask() {
         const std::string uid = Settings().Trimmed("form");
         const auto form = workspace_.forms.GetForm(Execution().Record().project, uid);
@@ -56,9 +61,7 @@ private:
         const std::vector<std::string> people = People();
         if (people.empty()) {
             const std::vector<std::string> missing = Settings().AllTexts("members");
-            if (!missing.empty())
-                workspace_.absentPeople.ReportFailure(Execution().Record(),
-                                                      fmt::format("{}", fmt::join(missing, ", ")));
+            if (!missing.empty()) ReportAbsent(missing);
             return Fail("there is nobody to submit the form", base::Because("gone").At("members"));
         }
 
