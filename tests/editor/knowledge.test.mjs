@@ -28,18 +28,26 @@ const choose = async (name, action) => {
 test("a price list is read again with one click, replaced, and deleted after a warning", async () => {
   const parameters = { product: "openai", api_key: models.keys.openai };
   const llmCredId = await owner.post("/v1/credential/create", { name: "Ours", template: "llm-apikey", parameters });
+  const bases = [];
   for (const name of ["spring.csv", "autumn.csv"]) {
     const { fileId } = await owner.upload("/v1/user/upload", {}, name, `Article;Price\nBK-1;${name.length}`);
     const { id } = await owner.post("/v1/rag/add_knowledge", { fileId, llmCredId });
+    bases.push({ id, fileId });
     // As the former version has left it.
     const file = join(folder, (await owner.get(`/v1/rag/knowledge/${id}`)).filePath, "meta.json");
     writeFileSync(file, JSON.stringify({ ...JSON.parse(readFileSync(file, "utf8")), reading: undefined }));
   }
   await page.goto("/#/knowledge_list");
   await expectVisible(row("spring.csv").getByText("To be read again"));
+  // A colleague replaces one meanwhile, whose former document another base still has.
+  const [{ id, fileId }] = bases;
+  await owner.post("/v1/rag/add_knowledge", { fileId, llmCredId, name: "Archive" });
+  const newest = await owner.upload("/v1/user/upload", {}, "spring.csv", "Article;Price\nBK-1;77");
+  await owner.post("/v1/rag/update_knowledge", { id, fileId: newest.fileId, llmCredId, db: "builtin-vec-db" });
   await page.getByRole("button", { name: "Read them again" }).click();
   await page.getByText("To be read again").first().waitFor({ state: "detached" });
   assert.deepEqual(await owner.post("/v1/rag/outdated_knowledge"), []);
+  assert.equal((await owner.get(`/v1/rag/knowledge/${id}`)).fileId, newest.fileId);
 
   await choose("spring.csv", "Replace or read again");
   const dialog = page.getByRole("dialog");
