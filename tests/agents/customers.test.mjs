@@ -5,7 +5,7 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync 
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { after, before, test } from "node:test";
-import { colleague, password, person, query } from "../api/people.mjs";
+import { colleague, keyOf, password, person, query, signature } from "../api/people.mjs";
 import { node, until } from "../api/trials.mjs";
 import { playTelegram } from "../support/chat/telegram.mjs";
 import { addKey, startChats } from "./chats.mjs";
@@ -222,6 +222,10 @@ test("whoever begins a run decides whether the default agent manages the server"
       { Project: owner.project },
     );
   assert.ok(manages(await toolsOf(fillIn(owner))));
+  const website = {
+    post: (path, body) => stranger.post(path, body, signature(keyOf(server, owner.project), "POST", path)),
+  };
+  assert.ok(!manages(await toolsOf(fillIn(website))));
   const reader = await colleague(server, admin, "reader");
   const { url } = await owner.post("/v1/project/createInviteUrl", { uuid: owner.project });
   await reader.get(new URL(url).pathname);

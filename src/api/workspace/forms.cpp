@@ -308,8 +308,10 @@ Result FormApi::SubmitStart(const Caller& caller, const FormSubmission& request)
     if (workflow->project != caller.project) throw base::Error(kPermissionDenied);
     if (!workflow->enabled) throw caller.Refusal(kInvalidParams, "notice_not_enable");
     const std::string answers = AnswersOf(caller, form.jsonStr, request.submitData);
-    return Ok(json::Object{{"executionUid", tasks_.Start(*link, form, caller.user, answers,
-                                                         caller.byStranger.value_or(!caller.MayWrite()))}});
+    // A program may send what its own visitors have written.
+    const bool by_member = caller.IsPerson() && caller.MayWrite();
+    return Ok(json::Object{
+        {"executionUid", tasks_.Start(*link, form, caller.user, answers, caller.byStranger.value_or(!by_member))}});
 }
 
 Result FormApi::SubmitTask(const Caller& caller, const FormSubmission& request) {
