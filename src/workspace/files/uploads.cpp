@@ -9,6 +9,7 @@
 #include "base/text/utf8.h"
 #include "runs/records/run_tables.h"
 #include "runs/records/where_clause.h"
+#include "workflows/custom_apps/custom_app.h"
 #include "workflows/workflow.h"
 #include "workspace/snippet.h"
 
@@ -125,8 +126,7 @@ void Uploads::Replace(const std::string& project, const std::string& file_id, co
     // Names with a file id are only for the content that has it.
     const bool is_free = path && path->find(file_id) == path->npos && !IsNamed(project, file_id);
     if (!is_free || !from || ExtensionOf(*path) != ExtensionOf(*from)) return Remove(project, file_id);
-    const auto found = files_.Open(project, *from);
-    files_.UpdateFileContent(project, *path, found.file.ReadAt(0, found.size).value_or(""));
+    files_.UpdateFileContent(project, *path, files_.Open(project, *from).Read());
     databases_.Main().Write([&](storage::Connection& connection) {
         connection.Delete<UploadFile>("where project=? and file_id=?", project, file_id);
         connection.Update<UploadFile>("content=? where project=? and file_id=?", PlaceOf(project) + *path, project,
@@ -135,12 +135,14 @@ void Uploads::Replace(const std::string& project, const std::string& file_id, co
     if (!IsNamed(project, *from)) files_.DeleteFile(project, {*from});
 }
 
-// In the settings of a workflow, in a snippet, or in what has started an open run: a bot may have to send it.
+// In the settings of a workflow, in code of the project, or in what has started an open run: a bot may have to send it.
 bool Uploads::IsNamed(const std::string& project, const std::string& name) const {
     const std::string naming = storage::Containing(name);
     const bool is_stored = databases_.Main().Read([&](storage::Connection& connection) {
+        constexpr std::string_view of_code = "where project=? and code like ? escape '!'";
         return connection.Count<workflows::Workflow>("where project=? and apps like ? escape '!'", project, naming) +
-                   connection.Count<CodeSnippet>("where project=? and code like ? escape '!'", project, naming) >
+                   connection.Count<workflows::CustomApp>(of_code, project, naming) +
+                   connection.Count<CodeSnippet>(of_code, project, naming) >
                0;
     });
     return is_stored || databases_.OfProject(project).Read([&](storage::Connection& connection) {

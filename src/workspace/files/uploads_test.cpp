@@ -8,6 +8,7 @@
 #include "base/crypto/crypto.h"
 #include "runs/records/execution.h"
 #include "runs/schema.h"
+#include "workflows/custom_apps/custom_app.h"
 #include "workflows/schema.h"
 #include "workflows/workflow.h"
 #include "workspace/schema.h"
@@ -100,13 +101,15 @@ TEST_P(UploadsTest, StayWhileAWorkflowOrAnOpenRunNamesThem) {
     EXPECT_TRUE(uploads_->GetUploadFiles(in_old_run, "p").empty());
 }
 
-// A workflow and a snippet read two files by their paths.
+// A workflow, a snippet and a custom node read three files by their paths.
 TEST_P(UploadsTest, KeepThePathsByWhichTheyAreRead) {
     databases_->Main().Write([&](storage::Connection& connection) {
         workflows::Workflow workflow{.project = "p", .apps = "[{\"code\": \"open('knowledge/prices.txt')\"}]"};
         connection.Insert(workflow);
         CodeSnippet snippet{.project = "p", .code = "open('knowledge/terms.txt')"};
         connection.Insert(snippet);
+        workflows::CustomApp node{.uid = "u", .project = "p", .code = "open('knowledge/taxes.txt')"};
+        connection.Insert(node);
     });
     const auto read = [&](const char* path) {
         const auto found = files_->Open("p", path);
@@ -114,7 +117,7 @@ TEST_P(UploadsTest, KeepThePathsByWhichTheyAreRead) {
     };
     for (const auto& [name, path] :
          {std::pair("prices.txt", "knowledge/prices.txt"), std::pair("terms.txt", "knowledge/terms.txt"),
-          std::pair("other.txt", "knowledge/other.txt")}) {
+          std::pair("taxes.txt", "knowledge/taxes.txt"), std::pair("other.txt", "knowledge/other.txt")}) {
         std::string id = uploads_->Add("p", "ann", name, std::string("0") + name);
         for (const char* number : {"1", "2"}) {
             const std::string next = uploads_->Add("p", "ann", name, std::string(number) + name);
@@ -128,7 +131,8 @@ TEST_P(UploadsTest, KeepThePathsByWhichTheyAreRead) {
     }
     EXPECT_EQ(read("knowledge/prices.txt"), "2prices.txt");
     EXPECT_EQ(read("knowledge/terms.txt"), "2terms.txt");
-    EXPECT_EQ(files_->GetFileList("p", "knowledge").total, 3u);
+    EXPECT_EQ(read("knowledge/taxes.txt"), "2taxes.txt");
+    EXPECT_EQ(files_->GetFileList("p", "knowledge").total, 4u);
 }
 
 // Two people have sent different files of one name.
