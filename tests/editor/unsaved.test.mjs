@@ -225,6 +225,9 @@ test("a new credential whose changes are discarded, or that becomes one of anoth
     assert.equal(await server.inputValue(), "");
     await server.fill("old-server");
   }
+  // Whoever has chosen the wrong one gets back what was typed.
+  await choose("Redis");
+  assert.equal(await server.inputValue(), "old-server");
   await press(dialog, "Cancel");
   await press(page, "Leave");
 });
