@@ -72,15 +72,13 @@ test("a task that an agent makes speaks the language of its person, who hears by
   const task_json = { name: "Bericht", agentUid, taskPrompt: "Zähle.", scheduleType: "daily", dayTime: "08:00" };
   const german = { send: (method, path, body) => owner.send(method, path, body, { Lang: "de" }) };
   const timeZone = "Pacific/Kiritimati";
-  const calls = [
-    ["create_scheduled_task", { task_json }],
-    ["list_scheduled_tasks", { keyword: "Bericht" }],
-  ];
-  const { read } = await callTools(models, german, calls, { timeZone });
-  const task = JSON.parse(read[0]).response;
+  // One after the other: an agent's calls of one turn run side by side.
+  const ask = async (...call) => JSON.parse((await callTools(models, german, [call], { timeZone })).read[0]).response;
+  const task = await ask("create_scheduled_task", { task_json });
+  const { list } = await ask("list_scheduled_tasks", { keyword: "Bericht" });
   const there = new Date(task.nextRunAt).toLocaleString("sv", { timeZone });
   assert.equal(task.nextRunAtByUsersClock, there);
-  assert.equal(JSON.parse(read[1]).response.list[0].nextRunAtByUsersClock, there);
+  assert.equal(list[0].nextRunAtByUsersClock, there);
   assert.equal(query(server, `select lang from agent_scheduled_task where uid='${task.uid}'`), "de");
 
   // Its runs have the day of that person, too.
