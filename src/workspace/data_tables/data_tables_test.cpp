@@ -597,6 +597,7 @@ TEST_P(DataTablesTest, PeoplesNumbersAndDatesAreReadAsTheirFileTells) {
         {"1.200,50 €|-3 €", "1200.5|-3"},
         {"R$ 1.500|R$ 20", "1500|20", "R$ 1.500"},
         {"USD 5|5 USD", "5|5"},
+        {"CAD-1001|CAD-1002", "CAD-1001|CAD-1002"},
         {"$100|€100", "$100|€100"},
         {"$100|100", "$100|100"},
         {"TOP 10|TOP 20", "TOP 10|TOP 20"},

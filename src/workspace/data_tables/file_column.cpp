@@ -52,6 +52,12 @@ bool IsPhoneOrAddress(std::string_view text) {
     return RE2::FullMatch(text, pattern);
 }
 
+// "CAD-1001" and "CHF1" are names of things rather than dollars and francs.
+bool IsArticle(std::string_view text) {
+    static const RE2 pattern(R"([A-Z]{3}-?\d+)");
+    return RE2::FullMatch(text, pattern);
+}
+
 // Whether all filled cells are amounts in the same currency. Numbers have no place for several.
 bool HasOneCurrency(const FileRows& file, std::size_t column) {
     std::string common;
@@ -66,8 +72,8 @@ bool HasOneCurrency(const FileRows& file, std::size_t column) {
 bool AreNumbers(const FileRows& file, std::size_t column, const Notation& notation) {
     if (notation.decimal.empty()) return file.All(column, IsPlainNumber);
     const auto begins_so = [](std::string_view text) { return text.find_first_of("0123456789+-.,") == 0; };
-    if (!HasOneCurrency(file, column) && (!file.All(column, begins_so) || file.All(column, IsPhoneOrAddress)))
-        return false;
+    const bool are_amounts = HasOneCurrency(file, column) && !file.All(column, IsArticle);
+    if (!are_amounts && (!file.All(column, begins_so) || file.All(column, IsPhoneOrAddress))) return false;
     FileColumn numbers(file, column, {.name = "", .type = "number"}, notation);
     numbers.Follow({});
     if (numbers.Found().of_first && numbers.Found().of_second) return false;
