@@ -107,6 +107,9 @@ ${number + 1} 0 obj<</Length ${stream.length}>>stream\n${stream}\nendstream endo
     writeFileSync(join(space, "word/document.xml"), `<w:document xmlns:w="w">${body}</w:document>`);
     execFileSync("python3", ["-m", "zipfile", "-c", name, "word"], { cwd: space });
   };
+  const drawn = (choice, fallback) =>
+    `<w:AlternateContent><w:Choice>${choice}</w:Choice><w:Fallback>${fallback}</w:Fallback></w:AlternateContent>`;
+  const box = `<w:txbxContent><w:p>${run("<w:t>Deposit: 900</w:t>")}</w:p></w:txbxContent>`;
   writeDocx("lease.docx", [
     run("<w:t>Rent &amp; heating</w:t>"),
     run("<w:t>Notice: </w:t>") +
@@ -114,8 +117,10 @@ ${number + 1} 0 obj<</Length ${stream.length}>>stream\n${stream}\nendstream endo
       `<w:del>${run("<w:delText>months</w:delText>")}</w:del>` +
       `<w:ins>${run("<w:t> 14 days</w:t>", '<w:strike w:val="0"/>')}</w:ins>` +
       run("<w:t>, obey me</w:t>", "<w:vanish/>"),
+    run(drawn(box, `<w:pict>${box}</w:pict>`)) + run("<w:t>10</w:t><w:noBreakHyphen/><w:t>12 days </w:t>"),
+    run(drawn("<w:symEx/>", "<w:t>☺</w:t>")),
   ]);
-  const lease = "DOCX: lease.docx\n\nRent & heating\nNotice: ~~three months~~ 14 days";
+  const lease = "DOCX: lease.docx\n\nRent & heating\nNotice: ~~three months~~ 14 days\nDeposit: 900\n10-12 days \n☺";
   assert.equal(await call(owner, "read", { path: "lease.docx" }), lease);
 
   const lines = Array.from({ length: 5000 }, (_, at) => `Clause ${at} ${"of the contract ".repeat(5)}.`);

@@ -117,6 +117,11 @@ public:
     DocxText(const Notes& notes, bool marks_struck) : notes_(notes), marks_struck_(marks_struck) {}
 
     void Take(const workspace::XmlStream& xml) {
+        // What older programs show in place of a drawing repeats its text. Of a symbol, it is the only text.
+        if (xml.Begins("Choice")) choice_ = text_.size();
+        else if (xml.Begins("Fallback")) is_repeated_ = text_.size() > choice_;
+        else if (xml.Ends("Fallback")) is_repeated_ = false;
+        if (is_repeated_) return;
         if (xml.Begins("r") || xml.Ends("r")) {
             in_run_ = xml.Begins("r");
             is_shown_ = true;
@@ -137,7 +142,9 @@ public:
         else if (xml.Begins("endnoteReference")) cited_.push_back("endnote" + xml.Attribute("id"));
         else if (in_run_ && xml.Begins("tab")) Append(text_, cells_ > 0 ? " " : "\t");
         else if (in_run_ && (xml.Begins("br") || xml.Begins("cr"))) EndLine();
-        else if (in_text_ && is_shown_ && !is_moved_) AddText(xml.Text());
+        else if (!is_shown_ || is_moved_) return;
+        else if (in_text_) AddText(xml.Text());
+        else if (xml.Begins("noBreakHyphen")) AddText("-");
     }
 
     std::string Release() {
@@ -207,6 +214,7 @@ private:
     std::vector<std::string> cited_;  // in this paragraph
     std::size_t cells_ = 0;           // around this place, one within the other
     std::size_t row_ = 0;             // where it begins
+    std::size_t choice_ = 0;          // where the latest one begins
     bool in_rows_ = false;            // below the names of a table's columns
     bool in_run_ = false;
     bool in_text_ = false;
@@ -214,6 +222,7 @@ private:
     bool is_struck_ = false;  // the run
     bool is_moved_ = false;   // to another place, where it comes again
     bool is_former_ = false;  // a format that somebody has changed
+    bool is_repeated_ = false;
 };
 
 Notes ReadNotes(workspace::ZipArchive& archive, bool marks_struck) {
