@@ -196,6 +196,16 @@ test("each failure names its reason, its setting and the values that the advice 
     });
 });
 
+test("a message without a chosen bot says that its project lacks a default one", async () => {
+  for (const [template, kind] of Object.entries({
+    "send-telegram-bot-msg": "telegram",
+    "send-wecom-aibot-msg": "wecom-aibot",
+  })) {
+    const { error } = await tryNode(owner, template, { cred: "", content: "hello" });
+    assert.match(error, new RegExp(`no default ${kind} credential`));
+  }
+});
+
 test("a comparison that fails names its value, in the language of the person for whom the workflow works", async () => {
   const errorOf = async (value1, value2) => {
     const condition_list = [{ type: "Number", value1, operation: "gt", value2 }];

@@ -51,9 +51,10 @@ bool HasSecretAccount(std::string_view kind) {
 
 // What a node says of a credential that doesn't exist. The older kinds leave out its id.
 std::string MissingText(std::string_view kind, std::int64_t id, std::string_view app) {
+    const std::string lacking = id > 0 ? "" : fmt::format("the project has no default {} credential: ", kind);
     if (kind == "smtp" || kind == "ssh" || kind == "voice-secret")
-        return fmt::format("invalid credential id in + app[{}]", app);
-    return fmt::format("invalid credential id:{} in app name:{} ", id, app);
+        return fmt::format("{}invalid credential id in + app[{}]", lacking, app);
+    return fmt::format("{}invalid credential id:{} in app name:{} ", lacking, id, app);
 }
 
 // Of a secret the table keeps a digest, by which it is found all the same.

@@ -39,15 +39,12 @@ private:
         const auto origin = chat_.runChats.OriginOf(Execution());
         const bool is_answer = origin && &origin->platform == &platform_;
         if (is_answer && chosen <= 0) return origin->message.chat;
-        const auto bot = chat_.bots.Find(platform_, run.project, chosen);
-        if (!bot)
-            Refuse(fmt::format("invalid credential id:{} in app name:{}", chosen, App().name),
-                   base::Because("no_credential").At("cred"));
-        if (is_answer && bot->id == origin->message.chat.bot.id) return origin->message.chat;
-        if (is_answer) return {*bot, origin->message.sender, ""};
+        const chat::Bot bot = chat_.bots.Need(platform_, run.project, chosen, App().name);
+        if (is_answer && bot.id == origin->message.chat.bot.id) return origin->message.chat;
+        if (is_answer) return {bot, origin->message.sender, ""};
         if (run.triggerData.empty()) base::ThrowInternal("trigger_data is empty");
         const json::Value data = json::Parse(run.triggerData);
-        return {*bot, platform_.Read(*bot, data.is_object() ? data.get_object() : json::Object()).sender, ""};
+        return {bot, platform_.Read(bot, data.is_object() ? data.get_object() : json::Object()).sender, ""};
     }
 
     chat::Bundle& chat_;
