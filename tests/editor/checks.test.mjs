@@ -698,3 +698,29 @@ test("a message to a chat of its own needs a bot, and an answer has the one that
     assert.equal(fault?.missing ?? false, lacksBot, `${chatid_type}, ${credentials.length}`);
   }
 });
+
+test("the check marks a comparison that fails for an answer which may be missing", async () => {
+  const { emptyAnswerProblem } = await vite.ssrLoadModule("/src/workflow/checks/emptyAnswers.ts");
+  const number = (key) => ({ type: "Number", value1: `{{${key}}}`, operation: "gt", value2: "5" });
+  const text = (operation, value2) => ({ type: "String", value1: "{{price}}", operation, value2 });
+  const question = (label, required) => ({ __config__: { label, required, tag: "el-input-number" } });
+  const questions = new Map([
+    ["price", question("Price", false)],
+    ["days", question("Days", true)],
+  ]);
+  for (const [conditions, relation, isMarked] of [
+    [[number("price")], "and", true],
+    [[{ ...number("price"), type: "Date&Time" }], "and", true],
+    [[number("days"), number("other")], "and", false],
+    [[text("not_equal", ""), number("price")], "and", false],
+    [[text("equal", ""), number("price")], "or", false],
+    [[text("not_equal", ""), number("price")], "or", true],
+    [[number("price"), text("not_equal", "")], "and", true],
+    [[text("not_equal", "7"), number("price")], "and", true],
+  ]) {
+    const problem = emptyAnswerProblem({ parameters: { relation } }, { kind: "conditions" }, conditions, (expression) =>
+      questions.get(expression),
+    );
+    assert.equal(problem !== "", isMarked, JSON.stringify([relation, conditions]));
+  }
+});

@@ -730,28 +730,3 @@ test("a further choice isn't chosen already", async () => {
   const [{ __config__ }] = rewording(field)({ fields: [field] }, ["small", "large"]).fields;
   assert.equal(__config__.defaultValue, undefined);
 });
-
-test("the check marks a comparison that fails for an answer which may be missing", async () => {
-  const { emptyAnswerProblem } = await load("workflow/checks/emptyAnswers");
-  const number = (key) => ({ type: "Number", value1: `{{${key}}}`, operation: "gt", value2: "5" });
-  const text = (operation, value2) => ({ type: "String", value1: "{{price}}", operation, value2 });
-  const questions = new Map([
-    ["price", field("price", "Price", "el-input-number")],
-    ["days", field("days", "Days", "el-input-number", { config: { required: true } })],
-  ]);
-  for (const [conditions, relation, isMarked] of [
-    [[number("price")], "and", true],
-    [[{ ...number("price"), type: "Date&Time" }], "and", true],
-    [[number("days"), number("other")], "and", false],
-    [[text("not_equal", ""), number("price")], "and", false],
-    [[text("equal", ""), number("price")], "or", false],
-    [[text("not_equal", ""), number("price")], "or", true],
-    [[number("price"), text("not_equal", "")], "and", true],
-    [[text("not_equal", "7"), number("price")], "and", true],
-  ]) {
-    const problem = emptyAnswerProblem({ parameters: { relation } }, { kind: "conditions" }, conditions, (expression) =>
-      questions.get(expression),
-    );
-    assert.equal(problem !== "", isMarked, JSON.stringify([relation, conditions]));
-  }
-});

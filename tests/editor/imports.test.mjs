@@ -84,7 +84,7 @@ test("a cell reads what was typed or pasted as its author meant it, or says why 
 });
 
 test("cells that a spreadsheet has copied go to cells of their own", async () => {
-  const columns = ["number", "string", "datetime"].map((type) => ({ name: type, type }));
+  const columns = ["number", "string", "datetime", "boolean"].map((type) => ({ name: type, type }));
   const uid = await open(columns);
   for (const number of [1, 2]) await owner.post("/v1/data_table/add_row", { uid, data: { number } });
   await page.reload();
@@ -99,11 +99,11 @@ test("cells that a spreadsheet has copied go to cells of their own", async () =>
   await page.getByRole("gridcell", { name: "2", exact: true }).click();
   await paste("1\n2\n3\n");
   await expectVisible(page.getByText("Hier ist kein Platz für 3 × 1 Zellen."));
-  await paste('7,5\t"two\n""lines"""\t31.12.2026\n1.234\t\t1.2.2026\n');
+  await paste('7,5\t"two\n""lines"""\t31.12.2026\tJa\n1.234\t\t1.2.2026\tnein\n');
   await expectVisible(page.getByText("„1.234“ kann 1234 oder 1,234 heißen."));
   assert.deepEqual(await rowsOf(uid), [
-    { number: "7.5", string: 'two\n"lines"', datetime: "2026-12-31T00:00:00Z" },
-    { number: "1", string: null, datetime: "2026-02-01T00:00:00Z" },
+    { number: "7.5", string: 'two\n"lines"', datetime: "2026-12-31T00:00:00Z", boolean: "1" },
+    { number: "1", string: null, datetime: "2026-02-01T00:00:00Z", boolean: "0" },
   ]);
   await page.keyboard.press("Escape");
   await paste("-1.000,50 €\t10 €\n");
@@ -123,6 +123,10 @@ test("a column in one currency is pasted as numbers", async () => {
       ["-1.200,50", "3"],
     ],
     [["USD 5"], ["5"]],
+    [
+      ["$1,000", "-$20"],
+      ["1000", "-20"],
+    ],
   ])
     assert.deepEqual(withoutCurrency(copied), numbers);
   for (const copied of [["$100", "€100"], ["$100", "100"], ["$"], ["5", "6"], ["TOP 10"], ["($5"]])

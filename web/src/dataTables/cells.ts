@@ -96,7 +96,8 @@ export function readCell(type: ColumnType, typed: string, before: Cell = null): 
       return number;
     }
     case "boolean": {
-      const on = isOn(text);
+      const isShownAs = (on: boolean) => t(switchKey(on)).toLowerCase() === text.toLowerCase();
+      const on = [true, false].find(isShownAs) ?? isOn(text);
       if (on === undefined) throw new InputError(t("data_tables.no_switch", { value }));
       return on ? "1" : "0";
     }

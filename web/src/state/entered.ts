@@ -35,6 +35,9 @@ const amount = new RegExp(
   "u",
 );
 
+// Amounts of money have no thousandths: "$1,000" is a thousand for readers in every country.
+const wholeAmount = /^\d{1,3}([.,'’ ])\d{3}(\1\d{3})*$/;
+
 // A spreadsheet copies amounts with their currency. Where all that is filled in a column has the same, they are numbers,
 // here without it. The server reads files so, too.
 export function withoutCurrency(column: string[]): string[] {
@@ -46,7 +49,7 @@ export function withoutCurrency(column: string[]): string[] {
     const sign = outer + inner;
     const isAmount = !before !== !behind && sign.length < 2 && (sign === "(") === text.endsWith(")");
     currencies.add(isAmount && (number || sign === "-") ? before + behind : "");
-    return number ? (sign && "-") + number : "0";
+    return number ? (sign && "-") + (wholeAmount.test(number) ? number.replace(/\D/g, "") : number) : "0";
   });
   return currencies.size === 1 && !currencies.has("") ? numbers : column;
 }
