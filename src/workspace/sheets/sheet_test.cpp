@@ -165,8 +165,11 @@ TEST(Xlsx, ReadsTheFirstSheet) {
 TEST(Xlsx, GivesFormulasThatHaveNoResult) {
     const std::string content = Workbook(
         R"(<row><c><f>A2*2</f><v>4</v></c><c><f>A2&amp;"x"</f><v/></c><c t="str"><f>A2</f></c><c t="str"><f>A2</f><v/></c>)"
-        R"(<c> <v> </v> </c></row>)");
-    EXPECT_EQ(TextOf(ReadAllSheets(content, 1 << 20).at(0).sheet), "4|=A2&\"x\"|=A2|| ");
+        R"(<c> <v> </v> </c></row><row><c><f t="shared" ref="A2:A3" si="0">B2*2</f></c></row>)"
+        R"(<row><c><f t="shared" si="0"/></c></row>)");
+    const Sheet sheet = ReadAllSheets(content, 1 << 20).at(0).sheet;
+    EXPECT_EQ(TextOf(sheet), "4|=A2&\"x\"|=A2|| /=B2*2/");
+    EXPECT_EQ(sheet.formulaEnds.at(0), 3U);
 }
 
 TEST(Xlsx, NamesOtherSheetsThatHoldSomething) {

@@ -256,9 +256,10 @@ private:
                 *part += xml.Text();
             }
         }
-        // Not every program calculates what it writes. The result of a formula may be an empty text.
+        // Not every program calculates what it writes. The result of a formula may be an empty text. A formula that
+        // several cells share stands in the first.
         if (!formula.empty() && value.empty() && !(type == "str" && has_value))
-            return sheet.AddFormula(Written(formula, is_struck));
+            return sheet.AddFormula(formula == "=" ? std::string() : Written(formula, is_struck));
         const bool is_text = type == "s" || type == "str";
         const std::string_view shown = ShownValue(value, type, style);
         if (is_struck) sheet.AddCell(Written(shown, is_struck), !is_text);
