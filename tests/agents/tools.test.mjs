@@ -134,8 +134,51 @@ ${number + 1} 0 obj<</Length ${stream.length}>>stream\n${stream}\nendstream endo
   const last = lines.findIndex((line) => rest.endsWith(line));
   assert.ok(cut.includes(lines[first - 1]) && !cut.includes(lines[first]), "goes on where the text was cut");
   assert.ok(cut.includes(lines[last + 1]) && !cut.includes(lines[last]), "ends where it went on");
-  writeFileSync(join(space, "broken.docx"), "PK\x03\x04 nothing");
-  assert.match(await call(owner, "read", { path: "broken.docx" }), /^can't read the DOCX file: ./);
+
+  const value = (name, text) => `<w:${name} w:val="${text}"/>`;
+  const level = (at, format, shown, more = "") =>
+    `<w:lvl w:ilvl="${at}">${more}${value("numFmt", format)}${value("lvlText", shown)}</w:lvl>`;
+  const levels = (id, ...all) => `<w:abstractNum w:abstractNumId="${id}">${all.join("")}</w:abstractNum>`;
+  const list = (id, of, more = "") => `<w:num w:numId="${id}">${value("abstractNumId", of)}${more}</w:num>`;
+  const anew = `<w:lvlOverride w:ilvl="0">${value("startOverride", 1)}</w:lvlOverride>`;
+  writeFileSync(
+    join(space, "word/numbering.xml"),
+    `<w:numbering xmlns:w="w">
+      ${levels(0, level(0, "upperRoman", "Article %1"), level(1, "decimal", "%1.%2", "<w:isLgl/>"))}
+      ${levels(1, level(0, "bullet", "*"))}${levels(2, level(0, "lowerLetter", "(%1)", value("start", 26)))}
+      ${list(1, 0)}${list(2, 1)}${list(3, 2)}${list(4, 2, anew)}</w:numbering>`,
+  );
+  writeFileSync(
+    join(space, "word/styles.xml"),
+    `<w:styles xmlns:w="w"><w:style w:styleId="H2">${value("basedOn", "H1")}${value("ilvl", 1)}</w:style>
+      <w:style w:styleId="H1">${value("numId", 1)}</w:style></w:styles>`,
+  );
+  const clause = (text, ...format) => `<w:pPr>${format.join("")}</w:pPr>${run(`<w:t>${text}</w:t>`)}`;
+  const [h1, h2] = [value("pStyle", "H1"), value("pStyle", "H2")];
+  writeDocx("contract.docx", [
+    clause("Term", h1),
+    clause("Begin", h2),
+    clause("Gone", h2, "<w:rPr><w:del/></w:rPr>"),
+    clause("End", h2, `<w:pPrChange><w:pPr>${value("numId", 2)}</w:pPr></w:pPrChange>`),
+    clause("Notice", h1),
+    clause("Form", h2),
+    clause("by mail", value("numId", 2)),
+    ...[3, 3, 4, 3].map((id) => clause("rent", value("numId", id))),
+    clause("Signed", h1, value("numId", 0)),
+  ]);
+  assert.equal(
+    await call(owner, "read", { path: "contract.docx", offset: 3 }),
+    "Article I Term\n1.1 Begin\nGone\n1.2 End\nArticle II Notice\n2.1 Form\nby mail\n" +
+      "(z) rent\n(aa) rent\n(a) rent\n(b) rent\nSigned",
+  );
+
+  for (const [name, message] of [
+    ["broken.docx", /^can't read the DOCX file: .* no \.docx file/],
+    ["broken.pptx", /^can't read the file: .* no \.pptx file/],
+  ]) {
+    writeFileSync(join(space, name), "PK\x03\x04 nothing");
+    assert.match(await call(owner, "read", { path: name }), message);
+  }
 });
 
 test("what holds no text is no success, and workbooks and old texts can be read", async () => {

@@ -13,9 +13,11 @@
 #include <algorithm>
 #include <chrono>
 #include <csignal>
+#include <filesystem>
 #include <map>
 #include <utility>
 
+#include "ai/knowledge/clause_numbers.h"
 #include "ai/knowledge/html_text.h"
 #include "base/files/file.h"
 #include "base/reason.h"
@@ -114,7 +116,8 @@ using Notes = std::map<std::string, std::string>;
 // recorded, is left out, too, or stands between marks.
 class DocxText {
 public:
-    DocxText(const Notes& notes, bool marks_struck) : notes_(notes), marks_struck_(marks_struck) {}
+    DocxText(const Notes& notes, bool marks_struck, ClauseNumbers numbers = {})
+        : notes_(notes), marks_struck_(marks_struck), numbers_(std::move(numbers)) {}
 
     void Take(const workspace::XmlStream& xml) {
         // What older programs show in place of a drawing repeats its text. Of a symbol, it is the only text.
@@ -122,6 +125,7 @@ public:
         else if (xml.Begins("Fallback")) is_repeated_ = text_.size() > choice_;
         else if (xml.Ends("Fallback")) is_repeated_ = false;
         if (is_repeated_) return;
+        if (!is_former_) format_.Take(xml);
         if (xml.Begins("r") || xml.Ends("r")) {
             in_run_ = xml.Begins("r");
             is_shown_ = true;
@@ -129,7 +133,9 @@ public:
         } else if (xml.Begins("t") || xml.Ends("t")) in_text_ = xml.Begins("t");
         else if (xml.Begins("delText") || xml.Ends("delText")) in_text_ = is_struck_ = xml.Begins("delText");
         else if (xml.Begins("moveFrom") || xml.Ends("moveFrom")) is_moved_ = xml.Begins("moveFrom");
-        else if (xml.Begins("rPrChange") || xml.Ends("rPrChange")) is_former_ = xml.Begins("rPrChange");
+        else if (xml.Begins("rPrChange") || xml.Begins("pPrChange")) is_former_ = true;
+        else if (xml.Ends("rPrChange") || xml.Ends("pPrChange")) is_former_ = false;
+        else if (xml.Ends("pPr") && !is_former_) Append(text_, numbers_.Next(format_));
         else if (xml.Begins("strike") || xml.Begins("dstrike")) is_struck_ |= IsOn(xml.Attribute("val"));
         else if (xml.Begins("vanish")) is_shown_ &= !IsOn(xml.Attribute("val"));
         else if (xml.Begins("tr") && cells_ == 0) row_ = text_.size();
@@ -209,6 +215,8 @@ private:
 
     const Notes& notes_;
     const bool marks_struck_;
+    ClauseNumbers numbers_;
+    ParagraphFormat format_;
     std::string text_;
     std::size_t struck_end_ = 0;      // of the last text between marks
     std::vector<std::string> cited_;  // in this paragraph
@@ -244,7 +252,7 @@ Notes ReadNotes(workspace::ZipArchive& archive, bool marks_struck) {
 
 std::string ReadDocx(workspace::ZipArchive& archive, bool marks_struck) {
     const Notes notes = ReadNotes(archive, marks_struck);
-    DocxText text(notes, marks_struck);
+    DocxText text(notes, marks_struck, ClauseNumbers(archive));
     workspace::XmlStream xml(archive.Open("word/document.xml"));
     while (xml.Next()) text.Take(xml);
     return text.Release();
@@ -352,8 +360,10 @@ std::string Read(const std::string& name, std::string_view content, bool as_show
             // What unpacks it takes it for a workbook.
             base::Reason reason = base::WholeReasonOf(error);
             if (reason.page == "data_import.damaged") reason = base::OnPages("knowledge.damaged");
-            base::ThrowInternal(boost::replace_first_copy(std::string(error.what()), "the workbook", "the document"),
-                                std::move(reason));
+            std::string why = boost::replace_first_copy(std::string(error.what()), "the workbook", "the document");
+            const std::string kind = std::filesystem::path(name).extension().native();
+            boost::replace_first(why, ".xlsx file", kind.empty() ? "document" : kind + " file");
+            base::ThrowInternal(std::move(why), std::move(reason));
         }
     std::string text = as_shown && base::Lower(name).ends_with(".csv") ? ReadCsv(content) : std::string();
     return text.empty() ? ReadPlain(name, content) : text;
