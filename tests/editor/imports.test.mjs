@@ -129,7 +129,7 @@ test("a column in one currency is pasted as numbers", async () => {
     ],
   ])
     assert.deepEqual(withoutCurrency(copied), numbers);
-  for (const copied of [["$100", "€100"], ["$100", "100"], ["$"], ["5", "6"], ["TOP 10"], ["($5"]])
+  for (const copied of [["$100", "€100"], ["$100", "100"], ["$"], ["5", "6"], ["TOP 10"], ["($5"], ["CAD-1001", ""]])
     assert.deepEqual(withoutCurrency(copied), copied);
 });
 

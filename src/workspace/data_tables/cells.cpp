@@ -9,6 +9,7 @@
 #include <limits>
 
 #include "base/reason.h"
+#include "base/text/characters.h"
 #include "base/text/utf8.h"
 #include "base/text/values.h"
 #include "engine/date_time.h"
@@ -104,12 +105,13 @@ std::string StoredTime(std::string_view text) {
     return since_1970 && std::abs(*since_1970) >= kMinSeconds ? ShownTime(*since_1970) : std::string();
 }
 
+// The pages show a switch in each of their languages.
 std::optional<std::int64_t> ToSwitch(std::string_view text) {
-    const auto is_one = [text](std::initializer_list<std::string_view> words) {
-        return std::ranges::any_of(words, [&](std::string_view word) { return base::SameIgnoringCase(text, word); });
-    };
-    if (is_one({"1", "true", "yes", "t"})) return 1;
-    if (is_one({"0", "false", "no", "f"})) return 0;
+    constexpr std::string_view kOn[] = {"1", "true", "yes", "t", "ja", "sim", "да", "是"};
+    constexpr std::string_view kOff[] = {"0", "false", "no", "f", "nein", "não", "нет", "否"};
+    const std::string word = base::LowerUnicode(text);
+    if (std::ranges::find(kOn, word) != std::end(kOn)) return 1;
+    if (std::ranges::find(kOff, word) != std::end(kOff)) return 0;
     return std::nullopt;
 }
 

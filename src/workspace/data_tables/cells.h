@@ -14,7 +14,7 @@ namespace workspace {
 //
 //   string    the text as it is
 //   number    a double, of which no whole number loses digits
-//   boolean   1 or 0; "true", "yes" and "t" also mean 1
+//   boolean   1 or 0; "true", "t" and the pages' words for yes, such as "ja", also mean 1
 //   datetime  the text that is shown: "2026-03-02T09:05:00+01:00"; without an offset it is UTC. A number of at least
 //   nine
 //             digits counts the seconds since 1970, or the milliseconds.

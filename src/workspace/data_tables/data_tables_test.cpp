@@ -127,6 +127,9 @@ TEST_P(DataTablesTest, AValueTakesTheFormOfItsColumnOrIsRefused) {
         {"number", R"("1,5")", ""},
         {"boolean", R"("t")", R"("1")"},
         {"boolean", R"("No")", R"("0")"},
+        {"boolean", R"("ДА")", R"("1")"},
+        {"boolean", R"("Não")", R"("0")"},
+        {"boolean", R"("否")", R"("0")"},
         {"boolean", "1", R"("1")"},
         {"boolean", R"("")", "null"},
         {"boolean", "7", ""},
@@ -598,6 +601,9 @@ TEST_P(DataTablesTest, PeoplesNumbersAndDatesAreReadAsTheirFileTells) {
         {"R$ 1.500|R$ 20", "1500|20", "R$ 1.500"},
         {"USD 5|5 USD", "5|5"},
         {"CAD-1001|CAD-1002", "CAD-1001|CAD-1002"},
+        {"CAD-1001|CAD1002", "CAD-1001|CAD1002"},
+        {"COP 26|COP 27", "COP 26|COP 27"},
+        {"COP 26.000|COP 900", "26000|900", "COP 26.000"},
         {"$100|€100", "$100|€100"},
         {"$100|100", "$100|100"},
         {"TOP 10|TOP 20", "TOP 10|TOP 20"},
@@ -666,6 +672,7 @@ TEST_P(DataTablesTest, AColumnThatTellsHowItsFileIsWrittenSpeaksForTheOthers) {
     EXPECT_EQ(import("price;sum\n12.500;3\n"),
               R"({"member":"decimal","column":"price","cell":"12.500",)"
               R"("answers":[{"value":".","meaning":"12.500"},{"value":",","meaning":"12500"}]})");
+    EXPECT_EQ(FailureOf([&] { import("price\nCAD-1001\n"); }), "line 2: column 'price': 'CAD-1001' is no number");
     // A version, or a day without its year, doesn't tell how an amount is written.
     const Notation german{.decimal = ",", .dates = "day"};
     tables_->Write("p", uid, [&](OpenDataTable& table) {

@@ -52,9 +52,15 @@ bool IsPhoneOrAddress(std::string_view text) {
     return RE2::FullMatch(text, pattern);
 }
 
-// "CAD-1001" and "CHF1" are names of things rather than dollars and francs.
+// "CAD-1001" is the name of a thing rather than a debt in dollars.
 bool IsArticle(std::string_view text) {
-    static const RE2 pattern(R"([A-Z]{3}-?\d+)");
+    static const RE2 pattern(R"([A-Z]{3}-\d+)");
+    return RE2::FullMatch(text, pattern);
+}
+
+// So may be "CHF1" and "COP 26", unless the column is known to hold numbers.
+bool MayBeName(std::string_view text) {
+    static const RE2 pattern(R"([A-Z]{3}-?\d+|(COP|SAR|TRY) \d{1,2})");
     return RE2::FullMatch(text, pattern);
 }
 
@@ -66,13 +72,13 @@ bool HasOneCurrency(const FileRows& file, std::size_t column) {
         if (amount && common.empty()) common = amount->currency;
         return amount && amount->currency == common;
     };
-    return file.All(column, is_same) && !common.empty();
+    return file.All(column, is_same) && !common.empty() && !file.All(column, IsArticle);
 }
 
 bool AreNumbers(const FileRows& file, std::size_t column, const Notation& notation) {
     if (notation.decimal.empty()) return file.All(column, IsPlainNumber);
     const auto begins_so = [](std::string_view text) { return text.find_first_of("0123456789+-.,") == 0; };
-    const bool are_amounts = HasOneCurrency(file, column) && !file.All(column, IsArticle);
+    const bool are_amounts = HasOneCurrency(file, column) && !file.All(column, MayBeName);
     if (!are_amounts && (!file.All(column, begins_so) || file.All(column, IsPhoneOrAddress))) return false;
     FileColumn numbers(file, column, {.name = "", .type = "number"}, notation);
     numbers.Follow({});

@@ -38,9 +38,13 @@ const amount = new RegExp(
 // Amounts of money have no thousandths: "$1,000" is a thousand for readers in every country.
 const wholeAmount = /^\d{1,3}([.,'’ ])\d{3}(\1\d{3})*$/;
 
+// "CAD-1001" is the name of a thing rather than a debt in dollars.
+const article = /^[A-Z]{3}-\d+$/;
+
 // A spreadsheet copies amounts with their currency. Where all that is filled in a column has the same, they are numbers,
 // here without it. The server reads files so, too.
 export function withoutCurrency(column: string[]): string[] {
+  if (column.every((cell) => !cell.trim() || article.test(cell.trim()))) return column;
   const currencies = new Set<string>();
   const numbers = column.map((cell) => {
     const text = cell.trim().replace(/\s+/g, " ");
