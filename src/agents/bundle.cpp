@@ -38,11 +38,23 @@
 #include "workflows/bundle.h"
 #include "workflows/workflow_saver.h"
 #include "workspace/bundle.h"
+#include "workspace/files/uploads.h"
 
 namespace agents {
 namespace {
 
 constexpr int kMaxRuns = 1000;
+
+// In the instructions of an agent, or in a task that it does at certain times.
+bool IsTold(storage::Databases& databases, const std::string& project, const std::string& name) {
+    const std::string naming = storage::Containing(name);
+    return databases.Main().Read([&](storage::Connection& connection) {
+        return connection.Count<AgentCard>("where project_id=? and system_prompt like ? escape '!'", project, naming) +
+                   connection.Count<AgentScheduledTask>("where project=? and task_prompt like ? escape '!'", project,
+                                                        naming) >
+               0;
+    });
+}
 
 }  // namespace
 
@@ -124,6 +136,9 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
                                .external = externalMcps,
                                .api = api}));
     workflows.saver.Bind(services_.Make<NodeFolders>(places));
+    workspace.uploads.isToldToAgents = [&databases](const std::string& project, const std::string& name) {
+        return IsTold(databases, project, name);
+    };
     accounts.dataOwners.Add(deletedUsers);
     accounts.dataOwners.Add(traceMaintenance);
     accounts.dataOwners.Add(scripts.runner);

@@ -279,6 +279,25 @@ test("a workflow that reads a document by its path gets what has replaced it, al
   assert.equal(read(), "A night costs 95 euros");
 });
 
+test("a document of which an agent is told by its path stays when the base is deleted", async () => {
+  const told = (name) => `Look into knowledge/${name} first.`;
+  const agent = await owner.post("/v1/agent/create", { name: "Desk", systemPrompt: told("rooms.txt") });
+  assert.equal(agent.error, undefined);
+  const task = { name: "Daily", taskPrompt: told("meals.txt"), scheduleType: "interval", intervalSeconds: 3600 };
+  const { error } = await owner.post("/v1/agent/scheduled-tasks", { ...task, agentUid: agent.uid });
+  assert.equal(error, undefined);
+  for (const [name, stays] of [
+    ["rooms.txt", true],
+    ["meals.txt", true],
+    ["pools.txt", false],
+  ]) {
+    const { id } = await add(name, `About ${name}`);
+    const { filePath } = await fetchBase(id);
+    await owner.post("/v1/rag/delete_knowledge", { ids: [id] });
+    assert.equal(existsSync(join(server.folder, filePath, "..", name)), stays, name);
+  }
+});
+
 test("a base can be read again whose document another base had until it was deleted meanwhile", async () => {
   const text = `${manual} Moved.`;
   const old = await add("moved.txt", text);

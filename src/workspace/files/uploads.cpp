@@ -135,8 +135,10 @@ void Uploads::Replace(const std::string& project, const std::string& file_id, co
     if (!IsNamed(project, *from)) files_.DeleteFile(project, {*from});
 }
 
-// In the settings of a workflow, in code of the project, or in what has started an open run: a bot may have to send it.
+// In the settings of a workflow, in code of the project, in what its agents are told, or in what has started an open
+// run: a bot may have to send it.
 bool Uploads::IsNamed(const std::string& project, const std::string& name) const {
+    if (isToldToAgents && isToldToAgents(project, name)) return true;
     const std::string naming = storage::Containing(name);
     const bool is_stored = databases_.Main().Read([&](storage::Connection& connection) {
         constexpr std::string_view of_code = "where project=? and code like ? escape '!'";

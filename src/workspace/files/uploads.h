@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -28,12 +29,15 @@ public:
     std::vector<UploadFile> GetUploadFiles(const std::string& file_id, const std::string& project) const;
     // Throws Error when it has gone.
     base::Folder::PlainFile Open(const UploadFile& upload) const;
-    // Stays while a workflow, a snippet, a custom node or an open run of the project names it, by its file id or its
-    // path.
+    // Stays while a workflow, a snippet, a custom node, an open run or an agent of the project names it, by its file id
+    // or its path.
     void Remove(const std::string& project, const std::string& file_id);
     // Removes a file, and puts the one with the id `next` in its place if it is of the same kind: whoever reads that
     // path gets the new content.
     void Replace(const std::string& project, const std::string& file_id, const std::string& next);
+
+    // Whether an agent of the project is told this name. The agents plug themselves in.
+    std::function<bool(const std::string& project, const std::string& name)> isToldToAgents;
 
 private:
     bool IsNamed(const std::string& project, const std::string& name) const;
