@@ -9,6 +9,7 @@
 #include "base/json/json_structure.h"
 #include "base/log/log.h"
 #include "base/network/addresses.h"
+#include "base/text/utf8.h"
 #include "base/text/values.h"
 #include "engine/number.h"
 #include "engine/parameters/parameters.h"
@@ -182,6 +183,8 @@ void BaseApp::Error(std::string_view message) const { Log(base::log::Level::Erro
 json::Value StrToJsonObj(std::string_view text) {
     if (base::Trim(text) == "null") return nullptr;
     auto structure = json::ParseStructure(text);
+    // A program may print letters in another encoding: only these are lost.
+    if (!structure && !base::IsUtf8(text)) structure = json::ParseStructure(base::ToUtf8(text));
     return structure ? *std::move(structure) : json::Value(text);
 }
 
