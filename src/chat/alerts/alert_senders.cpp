@@ -2,14 +2,20 @@
 
 #include <fmt/format.h>
 
+#include <cctype>
+
 #include "base/text/values.h"
 #include "chat/platforms/post.h"
 
 namespace chat {
 namespace {
 
-constexpr std::array<std::string_view, kChannels.size()> kSenders = {"sendWecomAlert", "sendDingtalkAlert",
-                                                                     "sendFeishuAlert", "sendTelegramAlert"};
+// "sendWecomAlert", as callers read what has failed.
+std::string SenderOf(Channel channel) {
+    std::string name(NameOf(channel));
+    name.front() = static_cast<char>(std::toupper(name.front()));
+    return fmt::format("send{}Alert", name);
+}
 
 }  // namespace
 
@@ -43,8 +49,8 @@ json::Object AlertSenders::TestAlertWithParams(const std::string& title, const s
             const std::string status =
                 has_status ? fmt::format("status: {} {}", refusal->Status(), refusal->Reason()) : "";
             const std::string why(has_status ? base::Trim(status) : error.what());
-            results[NameOf(channel)] = fmt::format("failed: {}{} {}", kSenders[static_cast<std::size_t>(channel)],
-                                                   has_status ? "" : " error:", why);
+            results[NameOf(channel)] =
+                fmt::format("failed: {}{} {}", SenderOf(channel), has_status ? "" : " error:", why);
             reasons[NameOf(channel)] = why;  // people read only this
         }
     }

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -10,13 +9,19 @@
 
 namespace chat {
 
-// Where the alerts of a project go, in the order in which they are tested.
+// Where the alerts of a project go, in the order in which they are tested. A new one comes last: rows hold its number.
 enum class Channel { Wecom, Dingtalk, Feishu, Telegram };
+inline constexpr Channel kChannels[] = {Channel::Wecom, Channel::Dingtalk, Channel::Feishu, Channel::Telegram};
 
-inline constexpr std::array kChannels = {Channel::Wecom, Channel::Dingtalk, Channel::Feishu, Channel::Telegram};
-inline constexpr std::array<std::string_view, kChannels.size()> kChannelNames = {"wecom", "dingtalk", "feishu",
-                                                                                 "telegram"};
-constexpr std::string_view NameOf(Channel channel) { return kChannelNames[static_cast<std::size_t>(channel)]; }
+constexpr std::string_view NameOf(Channel channel) {
+    switch (channel) {
+        case Channel::Wecom: return "wecom";
+        case Channel::Dingtalk: return "dingtalk";
+        case Channel::Feishu: return "feishu";
+        case Channel::Telegram: return "telegram";
+    }
+    return {};
+}
 
 // What people set, with the type that its switches have.
 template <class Switch>
