@@ -6,7 +6,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { after, before, test } from "node:test";
 import { colleague, keyOf, password, person, query, signature } from "../api/people.mjs";
-import { node, until } from "../api/trials.mjs";
+import { endOfRun, node, until } from "../api/trials.mjs";
 import { playTelegram } from "../support/chat/telegram.mjs";
 import { addKey, startChats } from "./chats.mjs";
 
@@ -40,14 +40,7 @@ async function create(...apps) {
   return id;
 }
 const end = node("end", "workflow-output", { workflow_output: "{{work.output.0.content}}" });
-async function answerOf(uid) {
-  let result;
-  await until(async () => {
-    result = await owner.post("/v1/execution/result", { uid });
-    return ["done", "error"].includes(result.status);
-  }, "the run goes on");
-  return result.output;
-}
+const answerOf = async (uid) => (await endOfRun(owner, uid)).output;
 
 test("an agent node reaches the MCP tools and knowledge bases that it names", async () => {
   const inner = createServer((_, response) => response.end("planted")).listen(0, "127.0.0.1");

@@ -5,7 +5,7 @@ import { createServer } from "node:net";
 import { after, before, test } from "node:test";
 import { startServer } from "../support/server.mjs";
 import { administrator } from "../api/people.mjs";
-import { startNode, until } from "../api/trials.mjs";
+import { endOfRun, startNode, until } from "../api/trials.mjs";
 
 let server, owner;
 
@@ -28,12 +28,8 @@ const node = (instId, template, parameters = {}, connections = [], more = {}) =>
 const workflow = (apps, more = {}) => ({ name: "Edge", desc: "", engine: "standard", enabled: true, apps, ...more });
 
 async function endOf(uid, who = owner) {
-  let run;
-  await until(async () => {
-    run = await who.post("/v1/execution/get", { uid });
-    return ["done", "error", "stop"].includes(run.status);
-  }, "the run doesn't end");
-  return run;
+  await endOfRun(who, uid);
+  return who.post("/v1/execution/get", { uid });
 }
 
 const tryOut = async (...document) => endOf((await owner.post("/v1/workflow/test", workflow(...document))).uid);
