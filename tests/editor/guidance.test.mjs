@@ -313,6 +313,44 @@ test("what strangers get of a workflow is asked about before it goes live, in th
   await expectVisible(card(page, "Call").getByTitle(/Run commands/));
 });
 
+test("whoever saves more for strangers into a live workflow, or into one that it calls, is asked", async () => {
+  const { uid: agent_uid } = await api.post("/v1/agent/create", { name: "Prices", builtinTools: ["read"] });
+  await api.post("/v1/agent/create", { name: "Operator", builtinTools: ["bash"] });
+  const help = step("Help", [1, 0], [], "agent-app", { agent_uid, input: "Hello" });
+  const open = page.getByRole("dialog", { name: "Is this meant for everybody?" });
+  for (const [first, line] of [
+    [receive("Help"), /^Help: Anybody .*Run commands.*“Receive”/],
+    [start("Help"), /^Front › Call: Anybody .*Run commands.*“Receive”/],
+  ]) {
+    const id = await workflows.open(page, [first, help], { name: "Prices", enabled: true });
+    const call = step("Call", [1, 0], [], "workflow-execute", { child_workflow_id: id });
+    const front = { name: "Front", desc: "", engine: "standard", enabled: true, apps: [receive("Call"), call] };
+    if (first.name !== "Receive") await workflows.post("create", front);
+    await card(page, "Help").click();
+    await choose(page, panel(page).getByRole("combobox", { name: "Agent", exact: true }), "Operator");
+    await page.keyboard.press("Control+S");
+    await expectVisible(open.getByText(line));
+    await press(open, "Cancel");
+    await expectGone(open);
+    assert.equal((await workflows.stored(id)).apps[1].parameters.agent_uid, agent_uid);
+    await press(page, "Save");
+    await press(open, "Save anyway");
+    await isSaved(page);
+    await card(page, "Help").press("ArrowDown");
+    await workflows.saved(page);
+
+    await workflows.change(id, (stored) => ({ ...stored, apps: [first, help] }));
+    await page.reload();
+    await openMenu(page, "Versions");
+    await panel(page).getByText("Version 2", { exact: true }).click();
+    await press(panel(page), "Go back to this version");
+    await expectVisible(open.getByText(line));
+    await press(open, "Cancel");
+    await expectGone(open);
+    assert.equal((await workflows.stored(id)).apps[1].parameters.agent_uid, agent_uid);
+  }
+});
+
 test("a snippet that was deleted before its node was saved is marked", async () => {
   const { id } = await api.post("/v1/snippet/edit", {
     id: 0,

@@ -4,6 +4,7 @@ import { listAgents, listAgentsFor, listSkills } from "../api/agents/agents";
 import { listKnowledge } from "../api/ai/knowledge";
 import { fetchAll } from "../api/page";
 import { listCustomTemplates } from "../api/workflows/customNodes";
+import { fetchWorkflowCalls } from "../api/workflows/relations";
 import { listMcpServers } from "../api/workflows/triggers";
 import { fetchWorkflow, listWorkflows } from "../api/workflows/workflows";
 import { listDataTables } from "../api/workspace/dataTables";
@@ -11,7 +12,7 @@ import { listForms } from "../api/workspace/forms";
 import { listSnippets } from "../api/workspace/snippets";
 import { calledBy } from "../workflow/checks/calls";
 import { findProblems, scopeOf } from "../workflow/checks/problems";
-import { findOpenings } from "../workflow/checks/strangers";
+import { farToolsOf, findOpenings } from "../workflow/checks/strangers";
 import { typeOf } from "../workflow/customTypes";
 import { newWorkflow, type Workflow } from "../workflow/document";
 import { customTypes, isBuiltIn } from "../workflow/nodeTypes";
@@ -77,9 +78,44 @@ export function chosenLists(workflow: Workflow): List[] {
 export const inLines = ({ apps }: Workflow, found: Map<string, string[]>): string[] =>
   apps.flatMap(({ instId, name }) => (found.has(instId) ? `${name}: ${found.get(instId)!.join(" ")}` : []));
 
-// The faults of a document that isn't on the canvas and what it gives to strangers, one line for each node. A list that
-// can't be fetched is left out.
-export async function checkStored(workflow: Workflow, workflowId: number) {
+// The workflows that are on and call this one, also by others.
+async function fetchCallers(workflowId: number): Promise<Workflow[]> {
+  const { nodes, edges } = await fetchWorkflowCalls();
+  const live = new Set(nodes.flatMap((node) => (node.enabled ? node.workflowId : [])));
+  const found = new Set([workflowId]);
+  // Grows while it is read.
+  for (const id of found) edges.forEach(({ source, target }) => target === id && live.has(source) && found.add(source));
+  found.delete(workflowId);
+  const callers = await Promise.all([...found].map((id) => fetchWorkflow(id).catch(() => [])));
+  return callers.flat();
+}
+
+// What strangers get once this document is live, by itself or by workflows that call it, and don't get by the one
+// `before`. One line for each node. Callers that can't be fetched are left out.
+export async function findNewOpenings(
+  workflow: Workflow,
+  workflowId: number,
+  resources: Resources,
+  before = newWorkflow(""),
+): Promise<string[]> {
+  const known = farToolsOf(before, resources);
+  const hasMore = farToolsOf(workflow, resources).some((tools) => !known.includes(tools));
+  const callers = workflowId && hasMore ? await fetchCallers(workflowId).catch(() => []) : [];
+  const openingsBy = (document: Workflow) => {
+    const called = new Map([...(resources.called ?? []), ...callers.map((each) => [each.workflowId, each] as const)]);
+    called.set(workflowId, document);
+    const byCallers = callers.flatMap((caller) =>
+      inLines(caller, findOpenings(caller, { ...resources, called })).map((line) => `${caller.name} › ${line}`),
+    );
+    return [...inLines(document, findOpenings(document, resources)), ...byCallers];
+  };
+  const old = openingsBy(before);
+  return openingsBy(workflow).filter((line) => !old.includes(line));
+}
+
+// The faults of a document that isn't on the canvas, and what it newly gives to strangers. A list that can't be fetched
+// is left out.
+export async function checkStored(workflow: Workflow, workflowId: number, before?: Workflow) {
   await loadCustomTypes(workflow);
   const resources: Resources = {};
   const load = async (list: List) => Object.assign(resources, { [list]: await fetchList[list](workflowId, workflow) });
@@ -87,6 +123,6 @@ export async function checkStored(workflow: Workflow, workflowId: number) {
   await Promise.allSettled([...chosenLists(workflow), ...variableLists].map(load));
   return {
     faults: inLines(workflow, findProblems(workflow, scopeOf(workflow, resources, workflowId, await forms))),
-    openings: inLines(workflow, findOpenings(workflow, resources)),
+    openings: await findNewOpenings(workflow, workflowId, resources, before),
   };
 }

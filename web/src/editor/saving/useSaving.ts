@@ -24,7 +24,9 @@ import type { Workflow } from "../../workflow/document";
 import { spread } from "../../workflow/drawing/layout";
 import { placeLike } from "../../workflow/drawing/placing";
 import { isCompiled } from "../../workflow/nodeTypes";
+import { findNewOpenings } from "../check";
 import type { Editor } from "../state/useEditor";
+import { mayOpen } from "./openings";
 import { useDraft } from "./useDraft";
 
 export interface Stored extends Origin {
@@ -108,7 +110,7 @@ export function useSaving(editor: Editor, opened: Stored) {
   async function acceptsSwitch(on: boolean): Promise<boolean> {
     if (on === enabled.value) return true;
     enabled.value = on;
-    if (on && (await hold("save"))) return false;
+    if (on && ((await hold("save")) || !(await mayOpenMore()))) return false;
     return asked({
       title: t(on ? "conflict.is_on" : "conflict.is_off"),
       text: t(on ? "conflict.is_on_text" : "conflict.is_off_text"),
@@ -213,6 +215,13 @@ export function useSaving(editor: Editor, opened: Stored) {
     return held.value !== undefined;
   }
 
+  // Whoever saves a live workflow is asked about what strangers get only from now on.
+  async function mayOpenMore(): Promise<boolean> {
+    const { known } = editor.resources;
+    const openings = await findNewOpenings(workflow.value, workflowId.value, known.value, saved.value);
+    return mayOpen(openings, t("workflows.unready_save"));
+  }
+
   // False when there is a question first: `conflict` or `held` says which.
   async function save({ despiteFaults = false } = {}): Promise<boolean> {
     if (busy.value) return false;
@@ -221,6 +230,7 @@ export function useSaving(editor: Editor, opened: Stored) {
       conflict.value = null;
       workflowId.value ||= await findUnconfirmed();
       if (!despiteFaults && enabled.value && (await hold("save"))) return false;
+      if (enabled.value && !(await mayOpenMore())) return false;
       return await store(workflow.value);
     } finally {
       busy.value = false;

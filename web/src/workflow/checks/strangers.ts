@@ -77,6 +77,10 @@ function toolsFor(node: Node, { agents, called }: Resources): string {
   return [...tools].map((tool) => wordFor("agent_cards.tool", tool)).join(", ");
 }
 
+// What its agents can use that reaches far, in words, whoever begins its runs.
+export const farToolsOf = ({ apps }: Workflow, resources: Resources): string[] =>
+  apps.map((node) => (node.isIgnore ? "" : toolsFor(node, resources))).filter(Boolean);
+
 // What people whom nobody knows get of a workflow once it is on, by node and in words. Its author may want just that.
 export function findOpenings(workflow: Workflow, resources: Resources): Map<string, string[]> {
   const start = liveStart(workflow);
