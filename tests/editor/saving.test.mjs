@@ -4,7 +4,7 @@ import { test } from "node:test";
 import { administrator, colleague, query } from "../api/people.mjs";
 import { expectGone, expectVisible, rowAction, signIn, withEditor } from "./browser.mjs";
 import { card, isSaved, openMenu, start, step, workflowsOf } from "./drawing.mjs";
-import { runTest } from "./panels.mjs";
+import { runTest, setting } from "./panels.mjs";
 
 let server;
 let browser;
@@ -222,6 +222,39 @@ test("work from before the session ended comes back, and doesn't overwrite what 
   await isSaved(page);
   await button("Undo").click();
   assert.deepEqual((await workflows.saved(page)).named.Pause.positions, [324, 10]);
+});
+
+test("secrets stay out of the browser: stored ones come back from the server, and typed ones are asked for again", async () => {
+  const parameters = { method: "POST", module: "shop", function: "door", login_verification: "Token" };
+  const id = await workflows.open(page, [
+    step("Door", [0, 0], [], "sync-api", { ...parameters, header_token: "stored-secret" }),
+  ]);
+  const again = page.getByText("Passwords and keys weren’t kept: please type them again.");
+  const comeBack = async (words) => {
+    await page.waitForFunction((words) => JSON.stringify(localStorage).includes(words), words);
+    assert.doesNotMatch(await page.evaluate(() => JSON.stringify(localStorage)), /secret/);
+    await page.reload();
+    await expectVisible(page.getByText("Here are your changes from last time."));
+  };
+  await nameField().fill("Renamed");
+  await comeBack("Renamed");
+  assert.equal(await again.count(), 0);
+
+  await card(page, "Door").click();
+  await setting(page, "header_token").locator("input").fill("typed-secret");
+  await nameField().fill("Renamed again");
+  await comeBack("Renamed again");
+  await expectVisible(again);
+  const { name, named } = await workflows.saved(page);
+  assert.deepEqual([name, named.Door.parameters.header_token], ["Renamed again", "stored-secret"]);
+  await expectGone(again);
+
+  await nameField().fill("Left over");
+  await page.waitForFunction(() => JSON.stringify(localStorage).includes("Left over"));
+  await workflows.post("delete", { ids: [id] });
+  await page.reload();
+  await expectVisible(again);
+  await button("Discard them").click();
 });
 
 test("leaving asks first; what a reload kept can be given up", async () => {

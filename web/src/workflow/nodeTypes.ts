@@ -114,6 +114,17 @@ const byKey = new Map(nodeTypes.map((type) => [type.key, type]));
 export const isBuiltIn = (key: string): boolean => byKey.has(key);
 export const findType = (key: string): NodeType | undefined =>
   byKey.get(key) ?? customTypes.value?.find((type) => type.key === key);
+
+// Custom kinds don't describe which of their settings hold a secret, so names must do.
+export const namesSecret = (key: string): boolean =>
+  ["header_token", "header_password", "password", "token"].includes(key);
+// The server masks the same ones.
+export function isSecret(template: string, key: string): boolean {
+  const type = findType(template);
+  if (!type || type.custom) return namesSecret(key);
+  return Boolean(type.settings?.some((setting) => setting.key === key && setting.kind === "password"));
+}
+
 export const iconNames = Object.keys(icons);
 export const iconNamed = (name: string): Component => icons[name] ?? Menu;
 export const typeIcon = (key: string): Component => iconNamed(findType(key)?.ico ?? "");

@@ -4,7 +4,8 @@ import { chooseProject, ownProject, session } from "../../session/session";
 import { forgetUnsaved, leftUnder, recallUnsaved, rememberUnsaved } from "../../state/unsaved";
 import { useKept } from "../../state/useKept";
 import { isSame } from "../../workflow/changes/difference";
-import type { Workflow } from "../../workflow/document";
+import { findNode, type Workflow } from "../../workflow/document";
+import { isSecret } from "../../workflow/nodeTypes";
 import type { Editor } from "../state/useEditor";
 
 // Names of unsaved workflows. Whose they are is still known when the session has ended.
@@ -33,7 +34,25 @@ export function takeAlong(id: number): boolean {
   return true;
 }
 
-// Unsaved changes to a workflow, which come back when it is opened again.
+interface Kept extends Origin {
+  workflow: Workflow;
+  lacksSecrets?: boolean;
+}
+
+// The workflow with what "change" makes of each secret.
+const withSecrets = (workflow: Workflow, change: (value: unknown, node: string, key: string) => unknown): Workflow => ({
+  ...workflow,
+  apps: workflow.apps.map((node) => {
+    const entries = Object.entries(node.parameters).map(([key, value]) => [
+      key,
+      isSecret(node.template, key) ? change(value, node.instId, key) : value,
+    ]);
+    return { ...node, parameters: Object.fromEntries(entries) };
+  }),
+});
+
+// Unsaved changes to a workflow, which come back when it is opened again. Secrets never get into the browser's storage:
+// those that are stored on the server come back from there.
 export function useDraft(
   { workflow, workflowId, history, readOnly }: Editor,
   saved: Ref<Workflow>,
@@ -41,33 +60,65 @@ export function useDraft(
 ) {
   const keyOf = draftNames();
   const savedOrigin = origin.value;
-  const { keepSoon, drop, restore } = useKept(
+  // Some were typed that this page doesn't show any more.
+  const lacksSecrets = ref(false);
+  const savedSecret = (node: string, key: string) => findNode(saved.value, node)?.parameters[key];
+
+  const { keepSoon, drop, restore } = useKept<Kept>(
     () => keyOf(workflowId.value),
-    () => ({ version: origin.value.version, digest: origin.value.digest, workflow: workflow.value }),
+    () => {
+      const { version, digest } = origin.value;
+      let lacks = lacksSecrets.value;
+      const kept = withSecrets(workflow.value, (value, node, key) => {
+        if (!value) return value;
+        lacks ||= value !== savedSecret(node, key);
+        return null;
+      });
+      return { version, digest, workflow: kept, lacksSecrets: lacks };
+    },
   );
+
+  function complete(kept: Kept): Workflow {
+    lacksSecrets.value = kept.lacksSecrets ?? false;
+    return withSecrets(kept.workflow, (value, node, key) => {
+      if (value !== null) return value;
+      const stored = savedSecret(node, key);
+      lacksSecrets.value ||= !stored;
+      return stored ?? "";
+    });
+  }
+
+  function forget() {
+    drop();
+    restored.value = false;
+    lacksSecrets.value = false;
+  }
 
   function discard() {
     history.change(saved.value);
     origin.value = savedOrigin;
+    forget();
   }
 
   const restored = ref(
     !readOnly &&
       restore((kept) => {
-        if (isSame(workflow.value, kept.workflow)) return false;
+        const work = complete(kept);
+        if (isSame(workflow.value, work)) {
+          drop();
+          return lacksSecrets.value;
+        }
         origin.value = { version: kept.version, digest: kept.digest };
-        history.change(kept.workflow);
+        history.change(work);
         return true;
       }),
   );
 
   watch([workflow, saved, origin], () => {
     keepSoon();
-    if (workflow.value !== saved.value) return;
-    drop();
-    restored.value = false;
+    if (workflow.value === saved.value) forget();
   });
   watch(workflowId, (_, before) => forgetUnsaved(keyOf(before)));
 
-  return { restored, discard, drop };
+  return { restored, lacksSecrets, discard, drop };
 }
