@@ -339,6 +339,26 @@ test("unsaved changes come back, and a colleague's are not replaced without a qu
   );
 });
 
+test("whoever leaves a form to others twice still has all changes, also after a reload", async (context) => {
+  const uid = await store("Tour", [field("q", "Town", "el-input")]);
+  const page = await visit(context, `/#/editor?uid=${uid}`);
+  page.on("dialog", (question) => question.accept());
+  const title = page.getByLabel("Title of the form");
+  for (const at of [1, 2]) {
+    await title.fill(`Mine ${at}`);
+    await admin.post("/v1/form/update", { uid, name: `Theirs ${at}`, jsonStr: JSON.stringify({ fields: [] }) });
+    await press(page, "Save");
+    await press(page.getByRole("dialog"), "Cancel");
+    await page.waitForFunction((at) => document.querySelector("input").value === `Theirs ${at}`, at);
+  }
+  await page.waitForFunction(() => ["Mine 1", "Mine 2"].every((name) => JSON.stringify(localStorage).includes(name)));
+  await page.reload();
+  await expectVisible(page.getByText("Here are your changes from last time."));
+  assert.equal(await title.inputValue(), "Mine 2");
+  await press(page, "Bring mine back");
+  assert.equal(await title.inputValue(), "Mine 1");
+});
+
 test("a colleague's questions that the designer shows are changed without a further question", async (context) => {
   const uid = await store("Menu", [field("dish", "Dish", "el-input")]);
   const page = await visit(context, `/#/editor?uid=${uid}`);

@@ -60,8 +60,8 @@ export function useFormSaving(history: History<Design>, opened?: OpenedForm) {
   const saved = shallowRef(design.value);
   const changed = computed(() => design.value !== saved.value);
   const busy = ref(false);
-  // One's own changes, once somebody has left the form as others have saved it.
-  const declined = shallowRef<UnsavedDesign>();
+  // One's own changes, each time that somebody has left the form as others have saved it.
+  const declined = shallowRef<UnsavedDesign[]>([]);
   // What is on its way to the server, with what others have changed meanwhile.
   let latest = design.value;
 
@@ -74,7 +74,7 @@ export function useFormSaving(history: History<Design>, opened?: OpenedForm) {
 
   function decline(stored: Versioned) {
     const { name, jsonStr } = stored as OpenedForm;
-    declined.value = unsaved();
+    declined.value = [...declined.value, unsaved()];
     saved.value = { name, form: readForm(jsonStr) ?? { fields: [] } };
     history.restart(saved.value);
     storing.begin(uid.value, stored as OpenedForm);
@@ -91,9 +91,12 @@ export function useFormSaving(history: History<Design>, opened?: OpenedForm) {
   }
   comeFrom();
 
+  const giveUpLast = () => (declined.value = declined.value.slice(0, -1));
+
   // The next save asks again.
-  function bringBack({ design: own, from }: UnsavedDesign) {
-    declined.value = undefined;
+  function bringBackLast() {
+    const { design: own, from } = declined.value.at(-1)!;
+    giveUpLast();
     history.change(own);
     storing.begin(uid.value, from);
   }
@@ -113,5 +116,5 @@ export function useFormSaving(history: History<Design>, opened?: OpenedForm) {
     }
   }
 
-  return { uid, saved, changed, busy, declined, unsaved, comeFrom, bringBack, save };
+  return { uid, saved, changed, busy, declined, unsaved, comeFrom, giveUpLast, bringBackLast, save };
 }
