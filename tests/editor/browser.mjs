@@ -33,8 +33,8 @@ export async function openBrowser(server) {
       const page = await context.newPage();
       page.on("pageerror", (error) => faults.push(error));
       page.on("console", (message) => {
-        // A lost connection is part of some tests.
-        if (message.type() === "error" && !message.text().startsWith("Failed to load resource"))
+        // A lost connection is part of some tests. An icon may come when its page has been left, which Chromium refuses.
+        if (message.type() === "error" && !/^Failed to load resource|^Access to .*\/favicon\./.test(message.text()))
           faults.push(message.text());
       });
       return page;
