@@ -80,7 +80,7 @@ bool AreNumbers(const FileRows& file, std::size_t column, const Notation& notati
     const auto begins_so = [](std::string_view text) { return text.find_first_of("0123456789+-.,") == 0; };
     const bool are_amounts = HasOneCurrency(file, column) && !file.All(column, MayBeName);
     if (!are_amounts && (!file.All(column, begins_so) || file.All(column, IsPhoneOrAddress))) return false;
-    FileColumn numbers(file, column, {.name = "", .type = "number"}, notation);
+    FileColumn numbers(file, column, {.name = "", .type = NameOf(ColumnType::Number)}, notation);
     numbers.Follow({});
     if (numbers.Found().of_first && numbers.Found().of_second) return false;
     for (std::size_t row = file.FirstRow(); row < file.EndRow(); ++row)
@@ -95,7 +95,7 @@ bool AreDates(const FileRows& file, std::size_t column, const Notation& notation
         return text.find_first_of("0123456789") == 0 && !engine::ToNumber(text);
     };
     if (!file.All(column, is_date)) return false;
-    FileColumn dates(file, column, {.name = "", .type = "datetime"}, notation);
+    FileColumn dates(file, column, {.name = "", .type = NameOf(ColumnType::Datetime)}, notation);
     dates.Follow({});
     if (dates.Found().of_first && dates.Found().of_second) return false;
     try {
@@ -111,7 +111,7 @@ bool AreDates(const FileRows& file, std::size_t column, const Notation& notation
 FileColumn::FileColumn(const FileRows& file, std::optional<std::size_t> place, DataTableColumn column,
                        const Notation& notation)
     : file_(file), place_(place), column_(std::move(column)) {
-    const auto* const convention = std::ranges::find(kConventions, column_.type, &Convention::type);
+    const auto* const convention = std::ranges::find(kConventions, column_.Type(), &Convention::type);
     if (!place_ || convention == std::end(kConventions)) return;
     chosen_ = convention->WayIn(notation);
     has_currency_ = chosen_ && column_.Type() == ColumnType::Number && HasOneCurrency(file_, *place_);
@@ -165,13 +165,13 @@ storage::Bound FileColumn::Cell(std::size_t row) {
     return ToCell(column_, std::string_view(made_), made_);
 }
 
-std::string TypeOfColumn(const FileRows& file, std::size_t column, const Notation& notation) {
-    if (file.IsEmpty(column)) return "string";
+ColumnType TypeOfColumn(const FileRows& file, std::size_t column, const Notation& notation) {
+    if (file.IsEmpty(column)) return ColumnType::String;
     // "NO" alone may be Norway.
     if (file.All(column, IsSwitch) && !file.All(column, [](std::string_view text) { return text == "NO"; }))
-        return "boolean";
-    if (AreNumbers(file, column, notation)) return "number";
-    return AreDates(file, column, notation) ? "datetime" : "string";
+        return ColumnType::Boolean;
+    if (AreNumbers(file, column, notation)) return ColumnType::Number;
+    return AreDates(file, column, notation) ? ColumnType::Datetime : ColumnType::String;
 }
 
 }  // namespace workspace

@@ -60,6 +60,6 @@ private:
 };
 
 // That of a new column for this one of the file: it takes all cells without losing anything.
-std::string TypeOfColumn(const FileRows& file, std::size_t column, const Notation& notation);
+ColumnType TypeOfColumn(const FileRows& file, std::size_t column, const Notation& notation);
 
 }  // namespace workspace

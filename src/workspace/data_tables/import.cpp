@@ -52,7 +52,7 @@ Comparison Compare(const OpenDataTable& table, const FileRows& file, const Notat
                     base::OnPages("data_import.long_heading")
                         .With("column", std::to_string(column + 1))
                         .With("max", std::to_string(kMaxHeadingBytes)));
-            found.lacking.push_back({.name = name, .type = TypeOfColumn(file, column, notation)});
+            found.lacking.push_back({.name = name, .type = NameOf(TypeOfColumn(file, column, notation))});
         } else if (!file.IsEmpty(column)) {
             found.left_out.push_back({name, static_cast<std::int64_t>(column) + 1, std::string(reason)});
         }
@@ -69,10 +69,10 @@ std::vector<FileColumn> ColumnsOf(const std::vector<DataTableColumn>& columns, c
 }
 
 // In which way the file writes all that is of this type.
-Evidence EvidenceOf(const std::vector<FileColumn>& columns, std::string_view type) {
+Evidence EvidenceOf(const std::vector<FileColumn>& columns, ColumnType type) {
     Evidence all;
     for (const FileColumn& column : columns)
-        if (column.Column().type == type) {
+        if (column.Column().Type() == type) {
             all.of_first |= column.Found().of_first;
             all.of_second |= column.Found().of_second;
         }
@@ -143,7 +143,7 @@ std::vector<ImportQuestion> AskForNotation(const OpenDataTable& table, const She
     for (const Convention& convention : kConventions) {
         const Evidence evidence = EvidenceOf(sources, convention.type);
         const auto unclear = std::ranges::find_if(sources, [&](const FileColumn& source) {
-            return source.Column().type == convention.type && source.UnclearRow() && !source.IsToldBy(evidence);
+            return source.Column().Type() == convention.type && source.UnclearRow() && !source.IsToldBy(evidence);
         });
         if (unclear == sources.end() || !convention.WayIn(notation)) continue;
         const std::size_t row = *unclear->UnclearRow();
@@ -173,7 +173,7 @@ LeftOut ImportDataTableRows(OpenDataTable& table, const Sheet& sheet, bool overw
     for (const Convention& convention : kConventions) {
         const Evidence evidence = EvidenceOf(sources, convention.type);
         for (FileColumn& source : sources)
-            if (source.Column().type == convention.type) source.Follow(evidence);
+            if (source.Column().Type() == convention.type) source.Follow(evidence);
     }
     // The table may have many others, which get nothing.
     std::vector<std::size_t> columns;

@@ -4,6 +4,8 @@
 #include <string>
 #include <string_view>
 
+#include "workspace/data_tables/data_table.h"
+
 // People write numbers and dates in two ways, and each belongs to half of the world.
 namespace workspace {
 
@@ -16,7 +18,7 @@ struct Notation {
 
 // One of its members. Below, `way` says whether something is written in the first way.
 struct Convention {
-    std::string_view type;  // of the columns that it concerns
+    ColumnType type;  // of the columns that it concerns
     std::string_view member;
     std::string Notation::*chosen;
     std::string_view first;
@@ -25,8 +27,8 @@ struct Convention {
     // Nothing when the notation doesn't say. Throws Error when it says something else.
     std::optional<bool> WayIn(const Notation& notation) const;
 };
-inline constexpr Convention kConventions[] = {{"number", "decimal", &Notation::decimal, ",", "."},
-                                              {"datetime", "dates", &Notation::dates, "day", "month"}};
+inline constexpr Convention kConventions[] = {{ColumnType::Number, "decimal", &Notation::decimal, ",", "."},
+                                              {ColumnType::Datetime, "dates", &Notation::dates, "day", "month"}};
 
 // A number without separators of thousands and with a point: "1.234,50" is "1234.50" in the first way. "" for what is
 // no number there.
