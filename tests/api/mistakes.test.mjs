@@ -2,9 +2,9 @@
 // sense but run. The same ones every time; with QUENRIFT_TORTURE=long new ones, for MISTAKES_MINUTES or ten minutes.
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
-import { setTimeout as pause } from "node:timers/promises";
 import { startServer } from "../support/server.mjs";
 import { administrator, person } from "./people.mjs";
+import { endOfRun } from "./trials.mjs";
 
 const long = process.env.QUENRIFT_TORTURE === "long";
 const minutes = long ? Number(process.env.MISTAKES_MINUTES ?? 10) : 0;
@@ -357,9 +357,7 @@ for (const [reason, document] of Object.entries(found))
     const { id } = await owner.post("/v1/workflow/create", { ...document, workflowId: 0, enabled: true });
     await owner.post("/v1/local_variable/create", { workflowId: id, key: "text", type: "string", value: "" });
     const { uid } = await owner.post("/v1/workflow/run", { id, data: "" });
-    const status = async () => (await owner.post("/v1/execution/result", { uid })).status;
-    while (["todo", "doing"].includes(await status())) await pause(100);
-    assert.equal(await status(), "error");
+    assert.equal((await endOfRun(owner, uid)).status, "error");
     const { apps } = await owner.post("/v1/execution/get", { uid });
     assert.ok(apps.some((app) => app.runtime.error.includes(reason)));
   });

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { after, before, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
 import { administrator } from "../api/people.mjs";
-import { node, until } from "../api/trials.mjs";
+import { endOfRun, node, until } from "../api/trials.mjs";
 import { playFeishu } from "../support/chat/feishu.mjs";
 import { startModels } from "../support/models/peer.mjs";
 import { startServer } from "../support/server.mjs";
@@ -179,7 +179,7 @@ test("a sample whose text isn't JSON stands for the command, or for itself where
     const start = { cred, text_input_scope, command, keyword_match: "exact", debug_data };
     const apps = [node("start", "feishu-bot-trigger", start)];
     const { uid } = await owner.post("/v1/workflow/test", { name: "Sample", desc: "", engine: "standard", apps });
-    await until(async () => isFinal(await owner.post("/v1/execution/result", { uid })), "no end");
+    await endOfRun(owner, uid);
     const run = await owner.post("/v1/execution/get", { uid });
     const output = run.apps[0].runtime.output?.[0];
     assert.deepEqual([output?.command, output?.message.text], [expected, expected], JSON.stringify(run));

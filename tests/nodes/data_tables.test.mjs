@@ -5,7 +5,7 @@ import { after, before, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
 import { startServer } from "../support/server.mjs";
 import { administrator, colleague } from "../api/people.mjs";
-import { node, startNode, tryNode, until, untilRunsEnd } from "../api/trials.mjs";
+import { endOfRun, node, startNode, tryNode, untilRunsEnd } from "../api/trials.mjs";
 
 const { Workbook } = createRequire(new URL("../../web/package.json", import.meta.url))("exceljs");
 
@@ -383,7 +383,7 @@ test("a search that gives only some of the rows says so, however many it is aske
   await importFile(uid, "a.csv", `name\n${names.join("\n")}\n`);
   const found = async (settings) => {
     const run = await startNode(owner, "data-table-query", { table_uid: uid, ...settings });
-    await until(async () => (await owner.post("/v1/execution/result", { uid: run })).status === "done");
+    assert.equal((await endOfRun(owner, run)).status, "done");
     const { apps } = await owner.post("/v1/execution/get", { uid: run });
     return apps.find(({ instId }) => instId === "work").runtime.parameters.found;
   };
@@ -407,8 +407,7 @@ test("the time of a schedule is read as the server's local time", async () => {
     node("find", "data-table-query", query),
   ];
   const run = await owner.post("/v1/workflow/test", { name: "Clock", desc: "", engine: "standard", apps });
-  const result = async () => (await owner.post("/v1/execution/result", { uid: run.uid })).status;
-  await until(async () => !["todo", "doing"].includes(await result()), "the run doesn't end");
+  await endOfRun(owner, run.uid);
   const [{ at, text }] = await rowsOf(uid);
   assert.equal(at, `${text.replace(" ", "T")}+05:30`);
   assert.ok(Math.abs(Date.now() - new Date(at)) < 60_000, at);
