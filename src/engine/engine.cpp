@@ -31,6 +31,7 @@ constexpr int kMaxStepsPerTurn = 1000;
 
 constexpr auto kOutagePause = 500ms;
 constexpr auto kMaxDrain = 2s;
+constexpr auto kDrainLook = 10ms;
 constexpr std::string_view kTooLongForFast = "the run takes too long for the engine \"fast\": use \"standard\"";
 
 std::size_t HalfOfMemory() {
@@ -45,6 +46,18 @@ const workflows::Definition::Node& NodeOf(runs::Run& run, std::size_t number) {
 bool IsLogged(runs::Run& run, std::size_t number) {
     const std::lock_guard lock(run.mutex);
     return run.At(number).IsLogged();
+}
+
+// Whether it does more than wait: the end of one that has ended is being saved.
+bool IsFastAtWork(const runs::RunPtr& run) {
+    if (!run->IsFast()) return false;
+    const std::lock_guard lock(run->mutex);
+    if (run->ledger.Open() == 0) return true;
+    for (std::size_t number = 0; number < run->ledger.Size(); ++number) {
+        const Ledger::State state = run->ledger.At(number);
+        if (state == Ledger::State::Queued || state == Ledger::State::Running) return true;
+    }
+    return false;
 }
 
 bool NeedsWorker(const workflows::Definition::Node& node) {
@@ -191,7 +204,7 @@ void StandardEngine::DriveInPool(const runs::RunPtr& run, std::size_t number, bo
     // Also asked before the save: the next owner takes a step that is stored as begun for interrupted, and fails it.
     const bool may_begin =
         !has_effect || (owned_.IsSafelyOwned(*run) && owned_.SaveNow(run) && owned_.IsSafelyOwned(*run));
-    if (!may_begin || ending_.stop_requested() || (has_effect && !BeginEffect())) return Postpone(run, number);
+    if (!may_begin || ending_.stop_requested() || (has_effect && !BeginEffect(*run))) return Postpone(run, number);
     const std::shared_ptr<void> at_work(nullptr, [this, has_effect](void*) {
         if (has_effect) EndEffect();
     });
@@ -205,10 +218,11 @@ void StandardEngine::DriveInPool(const runs::RunPtr& run, std::size_t number, bo
     if (has_effect) owned_.Save(run);
 }
 
-bool StandardEngine::BeginEffect() {
+bool StandardEngine::BeginEffect(const runs::Run& run) {
     const std::lock_guard lock(drain_);
-    if (!is_draining_) ++effects_at_work_;
-    return !is_draining_;
+    const bool may_begin = run.IsFast() ? !is_drained_ : !is_draining_;
+    if (may_begin) ++effects_at_work_;
+    return may_begin;
 }
 
 void StandardEngine::EndEffect() {
@@ -217,9 +231,15 @@ void StandardEngine::EndEffect() {
 }
 
 void StandardEngine::Drain() {
+    runs_.RefuseFast();
+    const base::SteadyTime end = base::SteadyNow() + kMaxDrain;
     std::unique_lock lock(drain_);
     is_draining_ = true;
-    drained_.wait_for(lock, kMaxDrain, [this] { return effects_at_work_ == 0; });
+    const auto is_over = [this] { return effects_at_work_ == 0 && std::ranges::none_of(owned_.All(), IsFastAtWork); };
+    // The first look comes late enough for a run that was accepted at the last moment.
+    do drained_.wait_for(lock, kDrainLook);
+    while (!is_over() && base::SteadyNow() < end);
+    is_drained_ = true;
 }
 
 // A "fast" run gets its timer only when it leaves the thread that began it: most never do.

@@ -35,7 +35,8 @@ public:
     bool HasFewSlots(const std::string& project) override { return standard_.HasFew(project); }
 
     // Call before the server ends: no step with an effect begins any more, and those at work get a moment to end. Cut
-    // off, a web request would fail its run, since nobody can tell what it has done.
+    // off, a web request would fail its run, since nobody can tell what it has done. Runs on "fast" would be lost, so
+    // those at work go on for that moment, and no other begins.
     void Drain();
 
     // About how many bytes the results of one run's loops may take of the memory that all runs share. Tests lower it.
@@ -49,7 +50,7 @@ private:
     void Drive(const runs::RunPtr& run, Ready ready);
     void PostToPool(const runs::RunPtr& run, std::size_t number, const workflows::Definition::Node& node);
     void DriveInPool(const runs::RunPtr& run, std::size_t number, bool has_effect, state::LockHandle turn);
-    bool BeginEffect();
+    bool BeginEffect(const runs::Run& run);
     void EndEffect();
     void LimitTime(const runs::RunPtr& run);
     bool Claim(runs::Run& run, std::size_t number);
@@ -76,6 +77,7 @@ private:
     std::mutex drain_;
     std::condition_variable drained_;
     bool is_draining_ = false;
+    bool is_drained_ = false;
     int effects_at_work_ = 0;
     Pools standard_;
     Pools fast_;

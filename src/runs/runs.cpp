@@ -88,6 +88,10 @@ RunPtr Runs::Accept(StartRequest&& request) {
         run->error = wanted.empty() ? error.what() : fmt::format("{} \"{}\"", error.what(), wanted);
         WorkflowError(run->Uid(), "{}", run->error);
     }
+    if (refuses_fast_ && run->IsFast()) {
+        const RunPtr caller = owned_.Find(run->Record().pUid);
+        if (!caller || !caller->IsFast()) throw ServerEnds();
+    }
     return run;
 }
 

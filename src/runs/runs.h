@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <functional>
 #include <optional>
@@ -24,6 +25,12 @@
 #include "workflows/workflows.h"
 
 namespace runs {
+
+// The server ends, and a run on "fast" would end with it. Its caller may try again later.
+class ServerEnds : public storage::Unavailable {
+public:
+    ServerEnds() : storage::Unavailable("the server is ending, so no run on \"fast\" begins") {}
+};
 
 // Starts runs, waits for their end, and tells them what has happened, whichever process has them. The database is the
 // source of truth: nothing is reported to the outside before it is durable.
@@ -91,6 +98,9 @@ public:
     // The "stop" node: the run will end as stopped and its caller is answered now, while its other branches go on.
     void MarkStopped(const std::string& uid);
 
+    // From now on, no run on "fast" begins but those that others on "fast" need to end: whoever wants one gets a
+    // ServerEnds, and confirms no message that nobody would answer.
+    void RefuseFast() { refuses_fast_ = true; }
     // Call while callers can still be reached: whoever waits for a run that outlasts the server soon hears what becomes
     // of it, and so does whoever starts one from now on. Otherwise he would take it for lost, and do things twice.
     void AnswerCallers() { callers_.AnswerBeforeEnd(); }
@@ -127,6 +137,7 @@ private:
     RunReader reader_;
     Dispatcher dispatcher_;
     std::stop_source interrupted_;
+    std::atomic<bool> refuses_fast_ = false;
     state::Subscription questions_;
 };
 

@@ -519,3 +519,36 @@ test("a bot that Telegram wants to be left alone holds up no other", async () =>
   await telegram.answer(token);
   assert.ok(Date.now() - begin < 1500, `it takes ${Date.now() - begin} ms`);
 });
+
+test("each message is answered once while the server ends and starts again", async () => {
+  const busy = "4718:busy-bot";
+  const bot = telegram.addBot(busy);
+  const cred = await addBot(owner, "Busy", { access_token: busy, receive_message: "callback" });
+  const message = { cred: -1, chatid_type: "Message", msg_type: "text", parse_mode: "Markdown" };
+  const apps = [
+    node("start", "telegram-bot-trigger", { cred, text_input_scope: "any", command: "/" }, "work"),
+    node("work", "shell-script", { code: "sleep 0.1" }, "say"),
+    node("say", "send-telegram-bot-msg", { ...message, text: "{{start.output.0.command}}" }),
+  ];
+  const { error } = await owner.post("/v1/workflow/create", {
+    name: "Busy",
+    desc: "",
+    engine: "fast",
+    enabled: true,
+    apps,
+  });
+  assert.equal(error, undefined);
+  const words = [];
+  const written = [];
+  const writing = setInterval(() => {
+    words.push(`word ${words.length}`);
+    written.push(telegram.write(busy, words.at(-1)));
+  }, 20);
+  await pause(300);
+  await server.end();
+  clearInterval(writing);
+  await server.start();
+  await Promise.all(written);
+  await until(() => bot.sent.length >= words.length, "somebody hears nothing");
+  assert.deepEqual(bot.sent.map(({ text }) => text).sort(), words.sort());
+});

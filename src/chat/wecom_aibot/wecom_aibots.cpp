@@ -19,6 +19,7 @@
 #include "chat/wecom_aibot/aibot_talk.h"
 #include "chat/wecom_aibot/mention.h"
 #include "chat/wecom_aibot/received_messages.h"
+#include "runs/runs.h"
 
 namespace chat {
 namespace {
@@ -130,7 +131,17 @@ std::string WecomAiBots::BotId(const Bot& bot) const {
 }
 
 void WecomAiBots::Listen(const Bot& bot, MessageFlow& flow, const std::stop_token& stop) {
-    ReceivedMessages messages([&](const ChatMessage& message) { flow.Receive(*this, bot, message); }, stop);
+    const auto receive = [&](const ChatMessage& message) {
+        try {
+            flow.Receive(*this, bot, message);
+        } catch (const runs::ServerEnds&) {
+            // WeCom won't deliver it again.
+            answers_.Answer(bot, "refuse a message", [this, chat = message.chat, text = texts_("notice_run_failed")] {
+                Say(chat, "===== notice =====", text, {});
+            });
+        }
+    };
+    ReceivedMessages messages(receive, stop);
     const auto connection = std::make_shared<WecomAiBot>(url_, bot.As<WecomAiBot::Account>(), stop);
     std::shared_ptr<void> way;
     connection->Listen({.onAuthenticated = [&] { way = connections_.Add(bot.id, connection); },

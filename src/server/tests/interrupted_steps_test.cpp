@@ -80,6 +80,17 @@ TEST_P(InterruptedSteps, AreThoseAloneThatTakeLongWhenTheServerEnds) {
     EXPECT_EQ(at_work_, 2) << "each is done once";
 }
 
+// Nobody would go on with it.
+TEST_P(InterruptedSteps, AreNoneOfARunOnFastThatEndsSoon) {
+    const std::vector work = {Node("work", kLongWork, {"next"}, {{"is_quick", true}}),
+                              Node("next", kLongWork, {}, {{"is_quick", true}})};
+    Start(work, runs::kFast);
+    ASSERT_TRUE(Eventually([&] { return at_work_ == 1; }));
+    services_->assembly.engine.Drain();
+    EXPECT_EQ(at_work_, 2);
+    EXPECT_THROW(Start(work, runs::kFast), storage::Unavailable) << "whoever begins one must hear that it is in vain";
+}
+
 TEST_P(InterruptedSteps, HaveFailedWhereNothingEnds) {
     const runs::Result end = End(Start({Node("work", kLongWork, {}, {{"gives_up", true}})}));
     EXPECT_EQ(end.status, runs::Status::Error);
