@@ -44,6 +44,9 @@ bool IsInForce(storage::Connection& main, const CrontabLog& row) {
     return stored && (stored->cron == row.cron || row.due <= stored->since);
 }
 
+// Undoes the start of a run whose next due time has come.
+struct Overtaken {};
+
 // Whether the next due time has come while this one waited, for example for the database: then only that one counts. A
 // schedule for each second may be a second late.
 bool IsOvertaken(const CrontabLog& row) {
@@ -58,7 +61,7 @@ void WriteLog(storage::Database& main, storage::Connection& connection, CrontabL
     if (!main.Read([&](storage::Connection& in_main) { return IsInForce(in_main, row); }))
         throw base::Error(base::codes::kNotExist, std::string(storage::kNoRow));
     connection.Insert(row);
-    if (IsOvertaken(row)) base::ThrowInvalid("its next due time has come");
+    if (IsOvertaken(row)) throw Overtaken();
 }
 
 void CleanLogIn(storage::Database& database, const std::stop_token& stop) {
@@ -208,6 +211,12 @@ void Schedules::StartRun(const Crontab& schedule, Moment due, bool is_retry) {
             });
     } catch (const storage::DuplicateKey&) {
         base::log::Info("[crontab] workflow {} has had its run of {}", workflow_id, base::TimeText(due));
+    } catch (const Overtaken&) {
+        base::log::Warning("[crontab] workflow {} can't start its run of {}: its next due time has come", workflow_id,
+                           base::TimeText(due));
+    } catch (const runs::ServerEnds&) {
+        base::log::Warning("[crontab] workflow {} can't start its run of {}: the server is ending", workflow_id,
+                           base::TimeText(due));
     } catch (const base::Error& error) {
         if (error.Code() == base::codes::kNotExist) {
             base::log::Info("[crontab] workflow {} was changed, paused, switched off or deleted as it fell due",
