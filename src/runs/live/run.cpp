@@ -62,7 +62,7 @@ void Run::RestoreSelf() {
     startAt = base::TimeFromText(execution_.startAt);
     endAt = base::TimeFromText(execution_.endAt);
     output = execution_.workflowOutput;
-    hasAnswered = !output.empty();
+    hasAnswered = execution_.hasAnswered;
     error = execution_.error;
     isStored = true;
     unsaved.record = false;

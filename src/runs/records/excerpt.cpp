@@ -78,6 +78,8 @@ std::optional<std::string> StoredOutput(const Execution& run) {
     return output.starts_with(kExcerptMark) ? std::optional(std::string(kExcerptMark) + output) : std::nullopt;
 }
 
+std::string StoredEmptyOutput() { return std::string(kExcerptMark) + json::Text(json::ToValue(Excerpt())); }
+
 std::string ReadOutput(std::string_view data, std::string stored) {
     if (!stored.starts_with(kExcerptMark)) return stored;
     stored.erase(0, kExcerptMark.size());

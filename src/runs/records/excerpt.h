@@ -32,6 +32,8 @@ inline constexpr std::string_view kExcerptMark =
     "excerpt";
 // That text; nothing where the column holds the output itself.
 std::optional<std::string> StoredOutput(const Execution& run);
+// That text for an output that is empty, but was set: a caller who waits for it hears so.
+std::string StoredEmptyOutput();
 // The inverse, for a row that was read.
 std::string ReadOutput(std::string_view data, std::string stored);
 

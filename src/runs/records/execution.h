@@ -33,6 +33,7 @@ struct Execution {
     bool byStranger = false;      // somebody has begun it, or the run from which it came, who is no member
     std::string begunBy;          // who has begun it, or the run that has called it, by a form or by hand; "": nobody
     std::string workflowOutput;
+    bool hasAnswered = false;  // no column: whether the output was set, even if it is empty
     std::string ipCountry;
     std::string ipProvince;
     std::string startAt;  // local text with milliseconds, as `endAt`

@@ -62,6 +62,7 @@ Changes::Changes(Run& run, base::UidGenerator& uids, bool is_sqlite)
             if (is_sqlite) execution_.searchText = base::WithSpreadCharacters(execution_.searchText);
         }
         if (is_sqlite) stored_output_ = StoredOutput(execution_);
+        if (run.hasAnswered && run.output.empty() && !IsFinal(run.status)) stored_output_ = StoredEmptyOutput();
         insert_ = !std::exchange(run.isStored, true);
         update_ = !insert_;
     }

@@ -73,7 +73,9 @@ std::optional<Execution> ReadExecution(storage::Connection& connection, const st
     auto execution = FindInWeeks(connection, WeeksToSearch(connection, uid), {}, [&](const RunTables& tables) {
         return tables.Find<Execution>("where uid=? and project=?", uid, project);
     });
-    if (execution) execution->workflowOutput = ReadOutput(execution->triggerData, std::move(execution->workflowOutput));
+    if (!execution) return execution;
+    execution->hasAnswered = !execution->workflowOutput.empty();
+    execution->workflowOutput = ReadOutput(execution->triggerData, std::move(execution->workflowOutput));
     return execution;
 }
 

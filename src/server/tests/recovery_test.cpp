@@ -120,19 +120,33 @@ TEST_F(Recovery, ARunThatHasAnotherOwnerIsStoppedWhenItsCallerGetsATimeout) {
 
 TEST_F(Recovery, ARunThatHasAnotherOwnerAndHasAnsweredGoesOn) {
     const workflows::WorkflowData document = Document(runs::kStandard, "interval", {{"interval", 3600}});
-    std::promise<runs::Result> answer;
-    const std::string uid = services_->runs.Call(
-        StartOf(document, document.engine), [&](runs::Result result) { answer.set_value(std::move(result)); }, 300ms);
-    const runs::RunPtr run = services_->runs.Owned().Find(uid);
-    ASSERT_TRUE(run && services_->runs.Owned().SaveNow(run));
-    services_->assembly.databases->Main().Write([&](storage::Connection& connection) {
-        EXPECT_EQ(connection.Update<runs::OpenRun>("owner=999, fence=fence+1"), 1);
-        connection.Update<runs::Execution>("workflow_output='tea' where uid=?", uid);
-    });
-    EXPECT_EQ(answer.get_future().get().output, "tea");
-    EXPECT_EQ(services_->assembly.databases->Main().Read(
-                  [](storage::Connection& connection) { return connection.Count<runs::RunSignal>(""); }),
-              0);
+    for (const std::string output : {"tea", ""}) {
+        std::promise<runs::Result> answer;
+        const std::string uid = services_->runs.Call(
+            StartOf(document, document.engine), [&](runs::Result result) { answer.set_value(std::move(result)); },
+            300ms);
+        const runs::RunPtr run = services_->runs.Owned().Find(uid);
+        ASSERT_TRUE(run);
+        const auto set = [&](const std::string& text, bool has_answered) {
+            const std::lock_guard lock(run->mutex);
+            run->output = text;
+            run->hasAnswered = has_answered;
+            run->MarkDirty();
+        };
+        set(output, true);
+        ASSERT_TRUE(services_->runs.Owned().SaveNow(run));
+        set("", false);  // only the other owner knows
+        services_->assembly.databases->Main().Write([&](storage::Connection& connection) {
+            EXPECT_EQ(connection.Update<runs::OpenRun>("owner=999, fence=fence+1 where uid=?", uid), 1);
+        });
+        const runs::Result result = answer.get_future().get();
+        EXPECT_EQ(result.output, output);
+        EXPECT_FALSE(result.IsLate() || result.IsUnclear());
+        EXPECT_EQ(services_->runs.Reader().GetExecutionById("p", uid).value().execution.workflowOutput, output);
+        EXPECT_EQ(services_->assembly.databases->Main().Read(
+                      [](storage::Connection& connection) { return connection.Count<runs::RunSignal>(""); }),
+                  0);
+    }
 }
 
 // As after this process was frozen for a while.
