@@ -138,6 +138,22 @@ test("an alert names the value that was empty, as the run's page does", async ()
   for (const { text } of alertsOn(uid)) assert.match(text, /“start › amount” was empty/);
 });
 
+test("an alert of a run that isn't stored leads to its workflow", async () => {
+  await store(owner, peer.options);
+  for (const storeInDb of [false, true]) {
+    const name = `stored: ${storeInDb}`;
+    const receive = { method: "POST", module: "stored", function: `${storeInDb}`, login_verification: "None" };
+    const start = node("start", "sync-api", receive, "fail");
+    const apps = [start, node("fail", "throw-exception", { name: "Trouble", content: name })];
+    const document = { name, desc: "", engine: "fast", storeInDb, enabled: true, apps };
+    const { id, triggerUrl } = await owner.post("/v1/workflow/create", document);
+    await owner.send("POST", new URL(triggerUrl).pathname, "{}");
+    await until(() => alertsOn(name).length === everywhere.length, "nobody hears of the failure");
+    const page = storeInDb ? /#\/execution\/\d+$/ : new RegExp(`#/workflow/${id}$`);
+    for (const { text } of alertsOn(name)) assert.match(text, page);
+  }
+});
+
 test("a call that is cut off after its time limit is told like a failure, but not one that was answered", async () => {
   await store(owner, peer.options);
   const call = async (name, ...apps) => {

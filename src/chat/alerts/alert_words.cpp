@@ -42,7 +42,8 @@ std::string AlertWords::Describe(const FailedRun& run) const {
     std::string failed(texts_.Text(language, run.node.empty() ? "run.failed" : "run.failed_at"));
     boost::replace_first(failed, "{name}", run.node);
     const std::string text = fmt::format("{}: {}\n{}", run.workflow, failed, Advice(run, language));
-    return fmt::format("{}\n{}", Shortened(text), config::PublicLink(settings_, "/#/execution/" + run.uid));
+    const std::string page = run.page.empty() ? "/#/execution/" + run.uid : run.page;
+    return fmt::format("{}\n{}", Shortened(text), config::PublicLink(settings_, page));
 }
 
 std::string AlertWords::Advice(const FailedRun& run, const std::string& language) const {

@@ -17,7 +17,8 @@ struct FailedRun {
     std::string nodeType;
     std::string message;
     base::Reason reason;
+    std::string page;  // where to look; "": at the run itself
 };
-BOOST_DESCRIBE_STRUCT(FailedRun, (), (uid, project, owner, workflow, node, nodeType, message, reason))
+BOOST_DESCRIBE_STRUCT(FailedRun, (), (uid, project, owner, workflow, node, nodeType, message, reason, page))
 
 }  // namespace chat

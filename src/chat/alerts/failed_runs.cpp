@@ -80,9 +80,11 @@ runs::ClosingWrite FailedRuns::Closing(const runs::Run& run) {
     if (run.IsFast() && (!has_failed || uninterested_.Find(project))) return {};
     FailedRun node;
     if (has_failed) NameNode(node, run);
-    return [this, node](storage::Connection& connection, const runs::Execution& record) {
+    const bool is_stored = !run.IsFast() || run.Definition().Document().storeInDb;
+    return [this, node, is_stored](storage::Connection& connection, const runs::Execution& record) {
         if (!HasFailed(runs::ToStatus(record.status), record.error)) return;
         FailedRun failed = Describe(record);
+        if (!is_stored) failed.page = fmt::format("/#/workflow/{}", record.workflowId);
         if (!node.node.empty()) {
             failed.node = node.node;
             failed.nodeType = node.nodeType;
