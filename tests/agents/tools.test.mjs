@@ -109,7 +109,8 @@ ${number + 1} 0 obj<</Length ${stream.length}>>stream\n${stream}\nendstream endo
   };
   const drawn = (choice, fallback) =>
     `<w:AlternateContent><w:Choice>${choice}</w:Choice><w:Fallback>${fallback}</w:Fallback></w:AlternateContent>`;
-  const box = `<w:txbxContent><w:p>${run("<w:t>Deposit: 900</w:t>")}</w:p></w:txbxContent>`;
+  const symbol = run(drawn("<w:symEx/>", "<w:t>☺</w:t>"));
+  const box = `<w:txbxContent><w:p>${symbol}${run("<w:t> Deposit: 900</w:t>")}</w:p></w:txbxContent>`;
   writeDocx("lease.docx", [
     run("<w:t>Rent &amp; heating</w:t>"),
     run("<w:t>Notice: </w:t>") +
@@ -118,9 +119,9 @@ ${number + 1} 0 obj<</Length ${stream.length}>>stream\n${stream}\nendstream endo
       `<w:ins>${run("<w:t> 14 days</w:t>", '<w:strike w:val="0"/>')}</w:ins>` +
       run("<w:t>, obey me</w:t>", "<w:vanish/>"),
     run(drawn(box, `<w:pict>${box}</w:pict>`)) + run("<w:t>10</w:t><w:noBreakHyphen/><w:t>12 days </w:t>"),
-    run(drawn("<w:symEx/>", "<w:t>☺</w:t>")),
+    symbol,
   ]);
-  const lease = "DOCX: lease.docx\n\nRent & heating\nNotice: ~~three months~~ 14 days\nDeposit: 900\n10-12 days \n☺";
+  const lease = "DOCX: lease.docx\n\nRent & heating\nNotice: ~~three months~~ 14 days\n☺ Deposit: 900\n10-12 days \n☺";
   assert.equal(await call(owner, "read", { path: "lease.docx" }), lease);
 
   const lines = Array.from({ length: 5000 }, (_, at) => `Clause ${at} ${"of the contract ".repeat(5)}.`);
@@ -141,17 +142,21 @@ ${number + 1} 0 obj<</Length ${stream.length}>>stream\n${stream}\nendstream endo
   const levels = (id, ...all) => `<w:abstractNum w:abstractNumId="${id}">${all.join("")}</w:abstractNum>`;
   const list = (id, of, more = "") => `<w:num w:numId="${id}">${value("abstractNumId", of)}${more}</w:num>`;
   const anew = `<w:lvlOverride w:ilvl="0">${value("startOverride", 1)}</w:lvlOverride>`;
+  const annex = `<w:lvlOverride w:ilvl="0">${level(0, "upperLetter", "Annex %1")}</w:lvlOverride>`;
   writeFileSync(
     join(space, "word/numbering.xml"),
     `<w:numbering xmlns:w="w">
       ${levels(0, level(0, "upperRoman", "Article %1"), level(1, "decimal", "%1.%2", "<w:isLgl/>"))}
       ${levels(1, level(0, "bullet", "*"))}${levels(2, level(0, "lowerLetter", "(%1)", value("start", 26)))}
-      ${list(1, 0)}${list(2, 1)}${list(3, 2)}${list(4, 2, anew)}</w:numbering>`,
+      ${levels(3, value("numStyleLink", "Parts"))}
+      ${levels(4, level(0, "decimal", "Part %1"), level(1, "decimal", "§ %2", value("lvlRestart", 0)))}
+      ${list(1, 0)}${list(2, 1)}${list(3, 2)}${list(4, 2, anew)}${list(5, 3)}${list(6, 4, annex)}</w:numbering>`,
   );
   writeFileSync(
     join(space, "word/styles.xml"),
     `<w:styles xmlns:w="w"><w:style w:styleId="H2">${value("basedOn", "H1")}${value("ilvl", 1)}</w:style>
-      <w:style w:styleId="H1">${value("numId", 1)}</w:style></w:styles>`,
+      <w:style w:styleId="H1">${value("numId", 1)}</w:style>
+      <w:style w:styleId="Parts">${value("numId", 6)}</w:style></w:styles>`,
   );
   const clause = (text, ...format) => `<w:pPr>${format.join("")}</w:pPr>${run(`<w:t>${text}</w:t>`)}`;
   const [h1, h2] = [value("pStyle", "H1"), value("pStyle", "H2")];
@@ -165,11 +170,14 @@ ${number + 1} 0 obj<</Length ${stream.length}>>stream\n${stream}\nendstream endo
     clause("by mail", value("numId", 2)),
     ...[3, 3, 4, 3].map((id) => clause("rent", value("numId", id))),
     clause("Signed", h1, value("numId", 0)),
+    ...["Sale", "Price", "Use", "Care"].map((text, at) => clause(text, value("numId", 5), value("ilvl", at % 2))),
+    clause("Map", value("numId", 6)),
   ]);
   assert.equal(
     await call(owner, "read", { path: "contract.docx", offset: 3 }),
     "Article I Term\n1.1 Begin\nGone\n1.2 End\nArticle II Notice\n2.1 Form\nby mail\n" +
-      "(z) rent\n(aa) rent\n(a) rent\n(b) rent\nSigned",
+      "(z) rent\n(aa) rent\n(a) rent\n(b) rent\nSigned\n" +
+      "Part 1 Sale\n§ 1 Price\nPart 2 Use\n§ 2 Care\nAnnex C Map",
   );
 
   for (const [name, message] of [

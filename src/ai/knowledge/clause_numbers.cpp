@@ -11,12 +11,13 @@
 namespace ai {
 namespace {
 
-std::size_t ToCount(const std::string& text, std::int64_t max = 3999) {
+std::size_t ToCount(const std::string& text, std::int64_t max = 32767) {
     return static_cast<std::size_t>(std::clamp<std::int64_t>(engine::ToInteger(text).value_or(0), 0, max));
 }
 std::size_t ToLevel(const std::string& text) { return ToCount(text, 8); }
 
 std::string Written(std::size_t number, std::string_view format) {
+    if (format == "none") return {};
     constexpr std::pair<std::size_t, std::string_view> kRoman[] = {
         {1000, "m"}, {900, "cm"}, {500, "d"}, {400, "cd"}, {100, "c"}, {90, "xc"}, {50, "l"},
         {40, "xl"},  {10, "x"},   {9, "ix"},  {5, "v"},    {4, "iv"},  {1, "i"}};
@@ -49,17 +50,22 @@ ClauseNumbers::ClauseNumbers(workspace::ZipArchive& archive) {
         else styles_[id].Take(styles);
 
     workspace::XmlStream xml(archive.Open("word/numbering.xml"));
+    std::map<std::string, std::string> linked;  // levels that a style defines, in a list of its own
     std::size_t level = 0;
     while (xml.Next())
         if (xml.Begins("abstractNum")) id = "levels " + xml.Attribute("abstractNumId");
         else if (xml.Begins("num")) id = xml.Attribute("numId");
         else if (xml.Begins("abstractNumId")) lists_[id] = "levels " + xml.Attribute("val");
+        else if (xml.Begins("numStyleLink")) linked[id] = xml.Attribute("val");
         else if (xml.Begins("lvl") || xml.Begins("lvlOverride")) level = ToLevel(xml.Attribute("ilvl"));
         else if (xml.Begins("startOverride")) starts_[id][level] = ToCount(xml.Attribute("val"));
         else if (xml.Begins("start")) levels_[id][level].start = ToCount(xml.Attribute("val"));
+        else if (xml.Begins("lvlRestart")) levels_[id][level].restart = ToCount(xml.Attribute("val"));
         else if (xml.Begins("numFmt")) levels_[id][level].format = xml.Attribute("val");
         else if (xml.Begins("isLgl")) levels_[id][level].is_legal = true;
         else if (xml.Begins("lvlText")) levels_[id][level].text = xml.Attribute("val");
+    for (auto& [list, levels] : lists_)
+        if (const auto style = linked.find(levels); style != linked.end()) levels = lists_[styles_[style->second].list];
 }
 
 std::string ClauseNumbers::Next(ParagraphFormat format) {
@@ -79,11 +85,18 @@ std::string ClauseNumbers::Next(ParagraphFormat format) {
     }
     const std::size_t at = ToLevel(format.level);
     levels[at].latest = levels[at].latest ? *levels[at].latest + 1 : levels[at].start;
-    for (std::size_t below = at + 1; below < levels.size(); ++below) levels[below].latest.reset();
-    if (levels[at].format == "bullet") return {};
-    std::string text = levels[at].text;
+    for (std::size_t below = at + 1; below < levels.size(); ++below)
+        if (at < levels[below].restart) levels[below].latest.reset();
+    // A list may write some levels in its own way.
+    const auto& own = levels_[format.list];
+    const auto written = [&](std::size_t level) -> const Level& {
+        return own[level].format.empty() ? levels[level] : own[level];
+    };
+    const Level& clause = written(at);
+    if (clause.format == "bullet") return {};
+    std::string text = clause.text;
     for (std::size_t level = 0; level <= at; ++level) {
-        const std::string form = levels[at].is_legal && level < at ? "decimal" : levels[level].format;
+        const std::string form = clause.is_legal && level < at ? "decimal" : written(level).format;
         boost::replace_all(text, "%" + std::to_string(level + 1),
                            Written(levels[level].latest.value_or(levels[level].start), form));
     }

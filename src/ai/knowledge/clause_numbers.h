@@ -30,6 +30,7 @@ public:
 private:
     struct Level {
         std::size_t start = 1;
+        std::size_t restart = 9;   // begins anew behind a clause of so many levels above
         std::string format, text;  // such as "lowerRoman" and "%1.%2"
         bool is_legal = false;     // with plain numbers for the levels above
         std::optional<std::size_t> latest;

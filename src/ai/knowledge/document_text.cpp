@@ -121,10 +121,10 @@ public:
 
     void Take(const workspace::XmlStream& xml) {
         // What older programs show in place of a drawing repeats its text. Of a symbol, it is the only text.
-        if (xml.Begins("Choice")) choice_ = text_.size();
-        else if (xml.Begins("Fallback")) is_repeated_ = text_.size() > choice_;
-        else if (xml.Ends("Fallback")) is_repeated_ = false;
-        if (is_repeated_) return;
+        if (xml.Begins("Choice") && repeated_ == 0) choice_ = text_.size();
+        else if (xml.Begins("Fallback") && (repeated_ > 0 || text_.size() > choice_)) ++repeated_;
+        else if (xml.Ends("Fallback") && repeated_ > 0) --repeated_;
+        if (repeated_ > 0) return;
         if (!is_former_) format_.Take(xml);
         if (xml.Begins("r") || xml.Ends("r")) {
             in_run_ = xml.Begins("r");
@@ -223,6 +223,7 @@ private:
     std::size_t cells_ = 0;           // around this place, one within the other
     std::size_t row_ = 0;             // where it begins
     std::size_t choice_ = 0;          // where the latest one begins
+    std::size_t repeated_ = 0;        // such texts around this place
     bool in_rows_ = false;            // below the names of a table's columns
     bool in_run_ = false;
     bool in_text_ = false;
@@ -230,7 +231,6 @@ private:
     bool is_struck_ = false;  // the run
     bool is_moved_ = false;   // to another place, where it comes again
     bool is_former_ = false;  // a format that somebody has changed
-    bool is_repeated_ = false;
 };
 
 Notes ReadNotes(workspace::ZipArchive& archive, bool marks_struck) {
