@@ -337,6 +337,7 @@ test("whoever saves more for strangers into a live workflow, or into one that it
     await press(open, "Save anyway");
     await isSaved(page);
     await card(page, "Help").press("ArrowDown");
+    await field(page, "Name of the node").fill("Advice");
     await workflows.saved(page);
 
     await workflows.change(id, (stored) => ({ ...stored, apps: [first, help] }));

@@ -109,7 +109,10 @@ export async function findNewOpenings(
     );
     return [...inLines(document, findOpenings(document, resources)), ...byCallers];
   };
-  const old = openingsBy(before);
+  // What only has another name now isn't new.
+  const names = new Map(workflow.apps.map(({ instId, name }) => [instId, name]));
+  const renamed = before.apps.map((node) => ({ ...node, name: names.get(node.instId) ?? node.name }));
+  const old = openingsBy({ ...before, apps: renamed });
   return openingsBy(workflow).filter((line) => !old.includes(line));
 }
 
