@@ -227,7 +227,7 @@ test("work from before the session ended comes back, and doesn't overwrite what 
 test("secrets stay out of the browser: stored ones come back from the server, and typed ones are asked for again", async () => {
   const parameters = { method: "POST", module: "shop", function: "door", login_verification: "Token" };
   const id = await workflows.open(page, [
-    step("Door", [0, 0], [], "sync-api", { ...parameters, header_token: "stored-secret" }),
+    step("Door", [0, 0], [], "sync-api", { ...parameters, header_token: "stored-secret", header_password: null }),
   ]);
   const again = page.getByText("Passwords and keys weren’t kept: please type them again.");
   const comeBack = async (words) => {
@@ -240,8 +240,14 @@ test("secrets stay out of the browser: stored ones come back from the server, an
   await comeBack("Renamed");
   assert.equal(await again.count(), 0);
 
+  const token = setting(page, "header_token").locator("input");
   await card(page, "Door").click();
-  await setting(page, "header_token").locator("input").fill("typed-secret");
+  await token.fill("{{var.door}}");
+  await comeBack("{{var.door}}");
+  assert.equal(await again.count(), 0);
+  await card(page, "Door").click();
+  assert.equal(await token.inputValue(), "{{var.door}}");
+  await token.fill("typed-secret");
   await nameField().fill("Renamed again");
   await comeBack("Renamed again");
   await expectVisible(again);

@@ -6,6 +6,7 @@ import { useKept } from "../../state/useKept";
 import { isSame } from "../../workflow/changes/difference";
 import { findNode, type Workflow } from "../../workflow/document";
 import { isSecret } from "../../workflow/nodeTypes";
+import { asText, expressionPattern } from "../../workflow/values/expression";
 import type { Editor } from "../state/useEditor";
 
 // Names of unsaved workflows. Whose they are is still known when the session has ended.
@@ -51,6 +52,9 @@ const withSecrets = (workflow: Workflow, change: (value: unknown, node: string, 
   }),
 });
 
+// Whether there is nothing but variables and other expressions.
+const onlyRefers = (value: unknown) => !asText(value).replace(expressionPattern(), "").trim();
+
 // Unsaved changes to a workflow, which come back when it is opened again. Secrets never get into the browser's storage:
 // those that are stored on the server come back from there.
 export function useDraft(
@@ -70,7 +74,7 @@ export function useDraft(
       const { version, digest } = origin.value;
       let lacks = lacksSecrets.value;
       const kept = withSecrets(workflow.value, (value, node, key) => {
-        if (!value) return value;
+        if (onlyRefers(value)) return value;
         lacks ||= value !== savedSecret(node, key);
         return null;
       });
@@ -83,7 +87,7 @@ export function useDraft(
     return withSecrets(kept.workflow, (value, node, key) => {
       if (value !== null) return value;
       const stored = savedSecret(node, key);
-      lacksSecrets.value ||= !stored;
+      lacksSecrets.value ||= stored === undefined;
       return stored ?? "";
     });
   }
@@ -110,6 +114,8 @@ export function useDraft(
         }
         origin.value = { version: kept.version, digest: kept.digest };
         history.change(work);
+        // Former versions of the editor have kept the secrets, too.
+        if (kept.lacksSecrets === undefined) keepSoon();
         return true;
       }),
   );
