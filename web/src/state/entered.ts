@@ -35,8 +35,15 @@ const amount = new RegExp(
   "u",
 );
 
-// Amounts of money have no thousandths: "$1,000" is a thousand for readers in every country.
-const wholeAmount = /^\d{1,3}([.,'’ ])\d{3}(\1\d{3})*$/;
+// Few amounts of money have thousandths: "$1,000" is a thousand for readers in every country, unless its column has "$0,125".
+const wholeAmount = /^-?[1-9]\d{0,2}([.,'’ ])\d{3}(\1\d{3})*$/;
+function withoutThousands(amounts: string[]): string[] {
+  const decimals = new Set(amounts.map((one) => (wholeAmount.test(one) ? undefined : /[.,](?=\d*$)/.exec(one)?.[0])));
+  return amounts.map((one) => {
+    const sign = wholeAmount.exec(one)?.[1];
+    return sign && !decimals.has(sign) ? one.replaceAll(sign, "") : one;
+  });
+}
 
 // "CAD-1001" is the name of a thing rather than a debt in dollars.
 const article = /^[A-Z]{3}-\d+$/;
@@ -53,9 +60,9 @@ export function withoutCurrency(column: string[]): string[] {
     const sign = outer + inner;
     const isAmount = !before !== !behind && sign.length < 2 && (sign === "(") === text.endsWith(")");
     currencies.add(isAmount && (number || sign === "-") ? before + behind : "");
-    return number ? (sign && "-") + (wholeAmount.test(number) ? number.replace(/\D/g, "") : number) : "0";
+    return number ? (sign && "-") + number : "0";
   });
-  return currencies.size === 1 && !currencies.has("") ? numbers : column;
+  return currencies.size === 1 && !currencies.has("") ? withoutThousands(numbers) : column;
 }
 
 const clock = String.raw`(?:,?\s+(\d{1,2})(:\d\d(?::\d\d)?)(?:\s*([ap])m)?)?`;
