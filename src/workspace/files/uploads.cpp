@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cctype>
 
+#include "accounts/projects/env_var.h"
 #include "base/crypto/crypto.h"
 #include "base/error.h"
 #include "base/text/characters.h"
@@ -135,8 +136,8 @@ void Uploads::Replace(const std::string& project, const std::string& file_id, co
     if (!IsNamed(project, *from)) files_.DeleteFile(project, {*from});
 }
 
-// In the settings of a workflow, in code of the project, in what its agents are told, or in what has started an open
-// run: a bot may have to send it.
+// In the settings of a workflow, in code or a variable of the project, in what its agents are told, or in what has
+// started an open run: a bot may have to send it.
 bool Uploads::IsNamed(const std::string& project, const std::string& name) const {
     if (isToldToAgents && isToldToAgents(project, name)) return true;
     const std::string naming = storage::Containing(name);
@@ -144,7 +145,9 @@ bool Uploads::IsNamed(const std::string& project, const std::string& name) const
         constexpr std::string_view of_code = "where project=? and code like ? escape '!'";
         return connection.Count<workflows::Workflow>("where project=? and apps like ? escape '!'", project, naming) +
                    connection.Count<workflows::CustomApp>(of_code, project, naming) +
-                   connection.Count<CodeSnippet>(of_code, project, naming) >
+                   connection.Count<CodeSnippet>(of_code, project, naming) +
+                   connection.Count<accounts::EnvVariable>("where project=? and value like ? escape '!'", project,
+                                                           naming) >
                0;
     });
     return is_stored || databases_.OfProject(project).Read([&](storage::Connection& connection) {

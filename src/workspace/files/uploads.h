@@ -29,8 +29,8 @@ public:
     std::vector<UploadFile> GetUploadFiles(const std::string& file_id, const std::string& project) const;
     // Throws Error when it has gone.
     base::Folder::PlainFile Open(const UploadFile& upload) const;
-    // Stays while a workflow, a snippet, a custom node, an open run or an agent of the project names it, by its file id
-    // or its path.
+    // Stays while a workflow, a snippet, a custom node, a variable, an open run or an agent of the project names it, by
+    // its file id or its path.
     void Remove(const std::string& project, const std::string& file_id);
     // Removes a file, and puts the one with the id `next` in its place if it is of the same kind: whoever reads that
     // path gets the new content.

@@ -4,6 +4,7 @@
 
 #include <thread>
 
+#include "accounts/projects/env_var.h"
 #include "accounts/test_accounts.h"
 #include "base/crypto/crypto.h"
 #include "runs/records/execution.h"
@@ -24,7 +25,8 @@ protected:
             GTEST_SKIP() << storage::TestDatabase::kHowTo;
         home_ = std::make_unique<storage::TestDatabase>(GetParam());
         databases_ = std::make_unique<storage::Databases>(home_->Open());
-        for (const auto& tables : {Tables(), workflows::Tables(), runs::Tables()}) databases_->Main().Prepare(tables);
+        for (const auto& tables : {Tables(), accounts::Tables(), workflows::Tables(), runs::Tables()})
+            databases_->Main().Prepare(tables);
         files_ = std::make_unique<ProjectFiles>(home_->Folder(), *locks_);
         uploads_ = std::make_unique<Uploads>(*databases_, *files_);
     }
@@ -101,7 +103,7 @@ TEST_P(UploadsTest, StayWhileAWorkflowOrAnOpenRunNamesThem) {
     EXPECT_TRUE(uploads_->GetUploadFiles(in_old_run, "p").empty());
 }
 
-// A workflow, a snippet and a custom node read three files by their paths.
+// A workflow, a snippet, a custom node and whoever asks for a variable read four files by their paths.
 TEST_P(UploadsTest, KeepThePathsByWhichTheyAreRead) {
     databases_->Main().Write([&](storage::Connection& connection) {
         workflows::Workflow workflow{.project = "p", .apps = "[{\"code\": \"open('knowledge/prices.txt')\"}]"};
@@ -110,6 +112,8 @@ TEST_P(UploadsTest, KeepThePathsByWhichTheyAreRead) {
         connection.Insert(snippet);
         workflows::CustomApp node{.uid = "u", .project = "p", .code = "open('knowledge/taxes.txt')"};
         connection.Insert(node);
+        accounts::EnvVariable variable{.project = "p", .key = "FEES", .type = "string", .value = "knowledge/fees.txt"};
+        connection.Insert(variable);
     });
     const auto read = [&](const char* path) {
         const auto found = files_->Open("p", path);
@@ -117,7 +121,8 @@ TEST_P(UploadsTest, KeepThePathsByWhichTheyAreRead) {
     };
     for (const auto& [name, path] :
          {std::pair("prices.txt", "knowledge/prices.txt"), std::pair("terms.txt", "knowledge/terms.txt"),
-          std::pair("taxes.txt", "knowledge/taxes.txt"), std::pair("other.txt", "knowledge/other.txt")}) {
+          std::pair("taxes.txt", "knowledge/taxes.txt"), std::pair("fees.txt", "knowledge/fees.txt"),
+          std::pair("other.txt", "knowledge/other.txt")}) {
         std::string id = uploads_->Add("p", "ann", name, std::string("0") + name);
         for (const char* number : {"1", "2"}) {
             const std::string next = uploads_->Add("p", "ann", name, std::string(number) + name);
@@ -132,7 +137,8 @@ TEST_P(UploadsTest, KeepThePathsByWhichTheyAreRead) {
     EXPECT_EQ(read("knowledge/prices.txt"), "2prices.txt");
     EXPECT_EQ(read("knowledge/terms.txt"), "2terms.txt");
     EXPECT_EQ(read("knowledge/taxes.txt"), "2taxes.txt");
-    EXPECT_EQ(files_->GetFileList("p", "knowledge").total, 4u);
+    EXPECT_EQ(read("knowledge/fees.txt"), "2fees.txt");
+    EXPECT_EQ(files_->GetFileList("p", "knowledge").total, 5u);
 }
 
 // Two people have sent different files of one name.
