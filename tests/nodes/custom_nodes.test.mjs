@@ -327,6 +327,23 @@ test("a variable in a default reaches the code as its value, and never that of a
   assert.doesNotMatch(log, /sesame-open/);
 });
 
+test("the code of somebody who has left gets no more of those who use it", async () => {
+  const leaver = await colleague(server, owner, "leaver");
+  await owner.post("/v1/env_variable/create", { key: "safe", type: "string", value: "1234" });
+  const code = "import os\ndef main_handler(p): return [p['key'], '/space/' in os.getcwd()]";
+  const { uid } = await make(leaver, {
+    code,
+    lang: "python",
+    parameters_default: '{"key":"{{var.env.safe}}"}',
+    is_public: 1,
+  });
+  const output = async () => (await tryNode(owner, uid, {})).output;
+  assert.deepEqual(await output(), ["{{var.env.safe}}", false]);
+  const [{ id }] = (await owner.post("/v1/user/search", { keyword: "leaver" })).list;
+  assert.deepEqual(await owner.post("/v1/user/delete", { ids: [id] }), {});
+  assert.deepEqual(await output(), ["{{var.env.safe}}", false]);
+});
+
 test("a trial reads the project's variables, and shows its log after a failure, too", async () => {
   await owner.post("/v1/env_variable/create", { key: "api_key", type: "string", value: "se'sa\"me" });
   const trial = {

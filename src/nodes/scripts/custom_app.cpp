@@ -28,7 +28,7 @@ public:
                  .code = std::move(app->code),
                  .parameters = workflows::CodeSettings(app->parametersSchema, WithLacking(*app, setup)),
                  .project = project,
-                 .author = std::move(app->project),
+                 .author = app->Home(),
                  .name = "customapp#" + Execution().Uid()};
         code_.limit = scripts::CustomLimit(code_.parameters);
     }
@@ -52,7 +52,7 @@ private:
         json::Object lacking =
             workflows::LackingSettings(app.parametersSchema, app.parametersDefault, setup.parameters);
         const std::string& project = Execution().Record().project;
-        if (app.project == project && engine::HasText(lacking, engine::ReadsEnvironment)) {
+        if (app.Home() == project && engine::HasText(lacking, engine::ReadsEnvironment)) {
             lacking = engine::WithVariables(std::move(lacking), project, setup.environment);
             has_secret_ = true;
         }

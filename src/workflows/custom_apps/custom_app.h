@@ -33,11 +33,10 @@ struct CustomApp {
     base::Time updateAt;
 
     bool IsVisibleIn(const std::string& of) const { return project == of || project.empty() || isPublic == 1; }
+    // The project whose people wrote it. An heir has seldom read the code.
+    const std::string& Home() const { return inheritedFrom.empty() ? project : inheritedFrom; }
     // Whether people of another project wrote it. Its name and icon may then pretend to be anything.
-    bool IsForeignIn(const std::string& of) const {
-        const std::string& home = inheritedFrom.empty() ? project : inheritedFrom;
-        return !home.empty() && home != of;
-    }
+    bool IsForeignIn(const std::string& of) const { return !Home().empty() && Home() != of; }
     // "" for somebody who has left: neither the heir nor whoever gets that name has written it.
     std::string Maker() const { return inheritedFrom.empty() ? user : ""; }
 
