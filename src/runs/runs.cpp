@@ -71,6 +71,7 @@ WorkflowToRun Runs::FindStored(std::int64_t workflow_id) {
 // Every new run is made here, whoever starts it.
 RunPtr Runs::Accept(StartRequest&& request) {
     if (request.workflow.document.empty()) request.workflow = FindStored(request.workflow.id);
+    const bool is_child = request.kind == StartKind::Child;
     Execution execution = RecordOf(std::move(request));
     if (execution.engine != kFast && execution.engine != kStandard)
         throw base::Error(base::codes::kInvalidParams, "invalid engine");
@@ -90,7 +91,8 @@ RunPtr Runs::Accept(StartRequest&& request) {
     }
     if (refuses_fast_ && run->IsFast()) {
         const RunPtr caller = owned_.Find(run->Record().pUid);
-        if (!caller || !caller->IsFast()) throw ServerEnds();
+        // A web request or an agent would take the refusal for the answer. Only the node for workflows tries again.
+        if (!caller || (is_child && !caller->IsFast())) throw ServerEnds();
     }
     return run;
 }

@@ -98,7 +98,7 @@ public:
     // The "stop" node: the run will end as stopped and its caller is answered now, while its other branches go on.
     void MarkStopped(const std::string& uid);
 
-    // From now on, no run on "fast" begins but those that others on "fast" need to end: whoever wants one gets a
+    // From now on, no run on "fast" begins but those that steps at work here call: whoever else wants one gets a
     // ServerEnds, and confirms no message that nobody would answer.
     void RefuseFast() { refuses_fast_ = true; }
     // Call while callers can still be reached: whoever waits for a run that outlasts the server soon hears what becomes

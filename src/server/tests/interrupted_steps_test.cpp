@@ -91,6 +91,16 @@ TEST_P(InterruptedSteps, AreNoneOfARunOnFastThatEndsSoon) {
     EXPECT_THROW(Start(work, runs::kFast), storage::Unavailable) << "whoever begins one must hear that it is in vain";
 }
 
+TEST_P(InterruptedSteps, StillCallWorkflowsOnFastWhenTheServerEnds) {
+    const workflows::WorkflowData document{.name = "called", .apps = {Node("start", "start-trigger")}};
+    runs::StartRequest call = StartOf(document, runs::kFast);
+    call.parent.uid = StartWork();
+    services_->runs.RefuseFast();
+    EXPECT_NO_THROW(services_->runs.CreateExecution(call)) << "a refusal would be taken for the answer";
+    call.kind = runs::StartKind::Child;
+    EXPECT_THROW(services_->runs.CreateExecution(call), storage::Unavailable) << "its node tries again by itself";
+}
+
 TEST_P(InterruptedSteps, HaveFailedWhereNothingEnds) {
     const runs::Result end = End(Start({Node("work", kLongWork, {}, {{"gives_up", true}})}));
     EXPECT_EQ(end.status, runs::Status::Error);
