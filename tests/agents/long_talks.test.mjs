@@ -157,6 +157,17 @@ test("the agent of a workflow stays within its model's window, whatever it remem
   assert.equal(await work("Small", memory), 0);
   const summed = { ...memory, enable_memory_compression: true };
   assert.deepEqual([await work("More", summed), await work("Still more", summed)], [1, 0]);
+
+  // What a tool has done for a question without an answer isn't taken for the person's words.
+  const order = { name: "bash", args: { command: "echo ordered; head -c 139000 /dev/zero | tr '\\0' x" } };
+  models.answer = ({ messages }) =>
+    messages.filter(({ role }) => role === "tool").length > 1
+      ? { status: 400, error: "out of order" }
+      : { calls: [order] };
+  await tryNode(owner, "quenrift-agent", { input: "Order", builtin_tools: ["bash"], ...summed });
+  readPieces(0);
+  await work("Order", summed);
+  assert.match(models.questions.findLast(isSummary).messages[1].text, /You called the tool bash.*echo ordered/);
   models.window = models.answer = undefined;
 });
 

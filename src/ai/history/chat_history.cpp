@@ -98,9 +98,14 @@ Rows ChatHistory::GetLlmChatHistoryList(const Conversation& conversation, std::i
         // The time in which nobody answers a question doesn't count.
         const base::Time now =
             !newest.empty() && WaitsForAnswer(newest.front()) ? newest.front().createAt : base::Now();
+        // Nor do the steps of a run without an answer: what the model doesn't read, it would do again.
+        std::int64_t steps = 0;
+        if (!newest.empty() && newest.front().role == "user" && !newest.front().executionUid.empty())
+            steps = connection.Count<LLMChatHistory>("where execution_uid=? and session_id=?",
+                                                     newest.front().executionUid, newest.front().sessionId);
         return OldestFirst(SelectActive(connection, conversation,
                                         "and content<>'' and create_at>=? order by create_at desc, id desc limit ?",
-                                        now - age, limit > 0 ? limit : kNoLimit));
+                                        now - age, limit > 0 ? limit + steps : kNoLimit));
     });
 }
 
@@ -129,7 +134,8 @@ Rows ChatHistory::GetUnanswered(const Conversation& conversation, const std::str
         if (!newest || newest->role != "user" || base::Now() - newest->createAt >= kAnswerTime) return {};
         Rows rows = SelectSession(connection, newest->sessionId);
         // The results of tools are a user's words, too, and name their tool in the log.
-        const bool has_done_something = std::ranges::any_of(rows, [](const auto& row) { return !row.log.empty(); });
+        const bool has_done_something =
+            std::ranges::any_of(rows, [](const auto& row) { return row.role == "user" && !row.log.empty(); });
         return has_done_something ? rows : Rows();
     });
 }

@@ -29,8 +29,8 @@ public:
     // Leaves only the person's own words and what tools have done of what was said in a run: no answer has reached him.
     void ForgetAnswers(const std::string& project, const std::string& execution_uid);
 
-    // The session that is going on: its newest rows up to `limit` (0: all) that are no older than `age`. What a run
-    // adds to a session that was ended meanwhile belongs to that one.
+    // The session that is going on: its newest rows up to `limit` (0: all) that are no older than `age`. Those of a run
+    // without an answer don't count. What a run adds to a session that was ended meanwhile belongs to that one.
     std::vector<LLMChatHistory> GetLlmChatHistoryList(const Conversation& conversation, std::int64_t limit,
                                                       std::chrono::minutes age);
     // The same without limits, where summaries stand for what they sum up.

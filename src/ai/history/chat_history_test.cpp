@@ -56,6 +56,25 @@ TEST_P(ChatHistoryTest, ASessionBelongsToOnePersonAndEnds) {
               (Texts{"one", "", "two", "three"}));
 }
 
+TEST_P(ChatHistoryTest, TheStepsOfARunWithoutAnAnswerAreNeverLeftOut) {
+    const auto add = [&](const std::string& role, const std::string& content, const std::string& run) {
+        History().AddLLMChatHistory({.project = kAnn.project,
+                                     .executionUid = run,
+                                     .workflowId = kAnn.workflowId,
+                                     .sessionId = "s1",
+                                     .userId = kAnn.userId,
+                                     .appInstId = kAnn.appInstId,
+                                     .role = role,
+                                     .content = content,
+                                     .botType = kAnn.botType});
+    };
+    for (const char* text : {"hello", "hi"}) add(text[1] == 'i' ? "assistant" : "user", text, "1");
+    for (const char* text : {"2 books", "ordered", "looked", "looked again"}) add("user", text, "2");
+    EXPECT_EQ(Recent(1), (Texts{"hi", "2 books", "ordered", "looked", "looked again"}));
+    add("assistant", "They are on their way", "2");
+    EXPECT_EQ(Recent(1), (Texts{"They are on their way"}));
+}
+
 TEST_P(ChatHistoryTest, WhatAnEndedSessionSaysLateStaysInIt) {
     Say("one", "s1");
     History().SetEndSession(kAnn);

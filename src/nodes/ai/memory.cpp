@@ -29,7 +29,8 @@ using Rows = std::vector<ai::LLMChatHistory>;
 // The results of tools are a user's words, too, and name their tool in the log.
 bool IsQuestion(const ai::LLMChatHistory& row) { return row.role == "user" && row.log.empty(); }
 
-bool IsFromTool(const ai::LLMChatHistory& row) { return !row.log.empty(); }
+// Earlier versions kept each prompt in the log of its answer.
+bool IsFromTool(const ai::LLMChatHistory& row) { return row.role == "user" && !row.log.empty(); }
 
 // Whoever gets no answer asks again, and so does a retry. The model reads such a question once, but all of an attempt
 // in which it has used a tool: else it would order the same again.
@@ -116,6 +117,9 @@ std::vector<ai::LLMChatHistory> Memory::Read(const std::string& question) {
     session_ = rows.empty() ? base::UUID() : rows.front().sessionId;
     ForgetFailures(rows, question, execution_uid_);
     ForgetUnreadable(rows);
+    // A summary was stored behind the newest rows of its time, but what it sums up was said before them.
+    std::ranges::stable_partition(rows, [](const ai::LLMChatHistory& row) { return row.isSummary; });
+    ExplainUnanswered(rows);  // also to who sums them up
     return rows;
 }
 
@@ -127,9 +131,6 @@ std::vector<ai::Message> Memory::Recall(const ai::Summarizer& summarizer, ai::Me
         ai::CompressMemory(services_.ai.chatHistory, summarizer, conversation_, rows,
                            std::max<std::int64_t>(room - reserved, 0)))
         rows = Read(question.content);
-    // A summary was stored behind the newest rows of its time, but what it sums up was said before them.
-    std::ranges::stable_partition(rows, [](const ai::LLMChatHistory& row) { return row.isSummary; });
-    ExplainUnanswered(rows);
     std::vector<ai::Message> messages;
     for (const ai::LLMChatHistory& row : rows) {
         if (!row.isSummary) {
