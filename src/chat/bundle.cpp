@@ -160,10 +160,12 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
           databases, alertSettings, alertSenders,
           services_.Make<AlertWords>(catalogues, accounts, workflows.types, settings), *state.membership)),
       late_notices_(services_.Make<LateNotices>(databases, bots, *state.membership)),
+      missing_answers_(services_.Make<MissingAnswers>(runChats, askedAgents, answers, late_notices_, texts)),
+      owned_runs_(runs.owned),
       state_(state),
       settings_(settings) {
     runs.owned.Observe(services_.Make<FailedRuns>());
-    runs.owned.Observe(services_.Make<MissingAnswers>(runChats, askedAgents, answers, late_notices_, texts));
+    runs.owned.Observe(missing_answers_);
     bots.Add<FeishuBots>(client, settings.chatUrls.at("FeishuApiUrl"), *state.cache, files, answers, texts);
     bots.Add<DingtalkBots>(client, settings.chatUrls.at("DingTalkApiUrl"), settings.chatUrls.at("DingTalkOldApiUrl"),
                            *state.cache, files, texts);
@@ -216,6 +218,7 @@ void Bundle::Stop() {
     officialAccounts.Stop();
     aibot_connections_.Stop();
     answers.Stop();
+    missing_answers_.TellBeforeEnd(owned_runs_.All());
 }
 
 }  // namespace chat

@@ -23,7 +23,8 @@ class Client;
 }
 namespace runs {
 struct Bundle;
-}
+class OwnedRuns;
+}  // namespace runs
 namespace scripts {
 struct Bundle;
 }
@@ -65,6 +66,7 @@ class KefuMessages;
 class LateNotices;
 class MessageFlow;
 class MessageLog;
+class MissingAnswers;
 class OfficialAccounts;
 class RunChats;
 class TelegramBots;
@@ -113,6 +115,8 @@ private:
     AiBotConnections& aibot_connections_;
     AlertDelivery& alert_delivery_;
     LateNotices& late_notices_;
+    MissingAnswers& missing_answers_;
+    const runs::OwnedRuns& owned_runs_;
     state::Bundle& state_;
     const config::CmdFlag& settings_;
     base::Owner jobs_;

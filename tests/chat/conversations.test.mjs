@@ -543,6 +543,7 @@ test("whoever waits for an agent whose run is stopped hears so, and his next mes
       await write("ada", undefined, picture);
       await server.end();
       await server.start();
+      assert.match((await telegram.answer(token)).text, /interrupted/);
       await write("ada", "Are you there?");
       assert.match((await telegram.answer(token)).text, /Are you there\?$/);
     }

@@ -24,17 +24,21 @@ void LateNotices::Tell(Platform& platform, const ChatMessage& message, const std
     } catch (const base::Error& error) {
         if (IsFinal(error)) throw;
         base::log::Warning("[{}] a notice must wait: {}", platform.key, error.what());
-        const Bot& bot = message.chat.bot;
-        databases_.OfProject(bot.project).Write([&](storage::Connection& connection) {
-            LateNotice notice{.project = bot.project,
-                              .triggerApp = std::string(platform.trigger),
-                              .credId = bot.credentialId,
-                              .triggerData = message.data,
-                              .text = text,
-                              .repeatAt = RepeatTimeAfter(error)};
-            connection.Insert(notice);
-        });
+        Add(platform, message, text, RepeatTimeAfter(error));
     }
+}
+
+void LateNotices::Add(const Platform& platform, const ChatMessage& message, const std::string& text, base::Time at) {
+    const Bot& bot = message.chat.bot;
+    databases_.OfProject(bot.project).Write([&](storage::Connection& connection) {
+        LateNotice notice{.project = bot.project,
+                          .triggerApp = std::string(platform.trigger),
+                          .credId = bot.credentialId,
+                          .triggerData = message.data,
+                          .text = text,
+                          .repeatAt = at};
+        connection.Insert(notice);
+    });
 }
 
 Delivery<LateNotice>::Sending LateNotices::Prepare(const LateNotice& notice) {

@@ -36,6 +36,8 @@ public:
     // Says a text in the chat of this message: now, or else as soon as the platform takes it. Throws Error when it
     // never will.
     void Tell(Platform& platform, const ChatMessage& message, const std::string& text);
+    // Says it later: at this time, or soon.
+    void Add(const Platform& platform, const ChatMessage& message, const std::string& text, base::Time at = {});
     // Sends those that wait.
     void Run(const std::stop_token& stop) { delivery_.Run(stop); }
 

@@ -1,6 +1,7 @@
 #include "chat/messages/missing_answers.h"
 
 #include "agents/hosts/bot_chat.h"
+#include "base/log/log.h"
 #include "base/text/values.h"
 #include "chat/bots/answer_queue.h"
 #include "chat/bots/asked_agents.h"
@@ -88,6 +89,19 @@ void MissingAnswers::Closed(runs::Run& run) {
     if (!unasked.empty()) notice = unasked;
     else if (!has_failed) notice = "notice_agent_failed";
     if (!chats_.HasAnswered(run)) Tell(run, notice);
+}
+
+void MissingAnswers::TellBeforeEnd(const std::vector<runs::RunPtr>& open) {
+    for (const runs::RunPtr& run : open) try {
+            if (!run->IsFast() || run->IsTest() || run->link || chats_.HasAnswered(*run)) continue;
+            const auto origin = chats_.OriginOf(*run);
+            if (!origin || origin->message.saysNothing) continue;
+            const bool asks_agent = agents_.WereThinking(*run);
+            notices_.Add(origin->platform, origin->message,
+                         texts_(asks_agent ? "notice_agent_interrupted" : "notice_run_failed"));
+        } catch (const base::Error& error) {
+            base::log::Error("nobody is told that {} ends with the server: {}", run->Uid(), error.what());
+        }
 }
 
 // Whether the run was stopped before its agent has answered. What it has called tells nothing of its own, and who has

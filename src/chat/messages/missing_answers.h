@@ -1,8 +1,10 @@
 #pragma once
 
 #include <string_view>
+#include <vector>
 
 #include "runs/live/observer.h"
+#include "runs/live/run.h"
 
 namespace chat {
 
@@ -26,6 +28,8 @@ public:
     // A failed run may have answered before, or have an answer for its failure. One that is done may have gone on
     // without its agent, or lack the words of a model, which it was to hand on.
     void Closed(runs::Run& run) override;
+    // Of these open runs, those on "fast" end with the server. People hear so from the next one.
+    void TellBeforeEnd(const std::vector<runs::RunPtr>& open);
 
 private:
     bool WasCutOff(const runs::Run& run);
