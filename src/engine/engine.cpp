@@ -246,9 +246,14 @@ void StandardEngine::Drain() {
 void StandardEngine::LimitTime(const runs::RunPtr& run) {
     if (!run->IsFast() || max_fast_run_time_ <= 0s) return;
     std::unique_lock lock(run->mutex);
+    // A message may have to wait until an agent has answered those before it: that isn't its own run's time.
+    const runs::Instance& start = run->At(0);
+    const bool is_trigger = run->NodeOf(start).type->starts;
+    if (is_trigger && !runs::IsFinal(start.status)) return;
     if (std::exchange(run->hasTimeLimit, true)) return;
     const base::Time now = base::Now();
-    const auto used = run->startAt == base::Time{} ? 0ms : std::max(now - run->startAt, 0ms);
+    const base::Time begun = is_trigger ? start.endAt : run->startAt;
+    const auto used = begun == base::Time{} ? 0ms : std::max(now - begun, 0ms);
     lock.unlock();
     owned_.AbortAt(
         run, base::SteadyNow() - used + std::min<std::chrono::seconds>(max_fast_run_time_, std::chrono::years(100)),
@@ -434,7 +439,7 @@ void StandardEngine::Record(const runs::RunPtr& run, std::size_t number, Outcome
             return;
         }
         instance.endAt = now;
-        run->cost += instance.Cost();
+        if (!run->NodeOf(instance).type->starts) run->cost += instance.Cost();  // see LimitTime
         Finish(*run, number, outcome, refused, ready);
     }
     ShortenLargeSettings(run->NodeOf(instance), instance);

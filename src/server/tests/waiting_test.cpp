@@ -55,6 +55,19 @@ private:
     storage::Databases& databases_;
 };
 
+// A start that has to wait for other runs.
+class LateStart final : public engine::BaseApp, engine::Waits {
+public:
+    using BaseApp::BaseApp;
+    static constexpr std::nullptr_t Cancelled = nullptr;
+
+    engine::Outcome Run() override {
+        const base::Time begin = Instance().startAt + 1500ms;
+        return base::Now() < begin ? Wait().AgainAt(begin) : Done();
+    }
+};
+const std::string kLateStart = "async-api";
+
 // Leaves a row for each run that ends, and throws wherever a crash could lose its call anyway.
 struct Alerts final : runs::Observer {
     void Accepted(runs::Run&) override { throw std::runtime_error("planned"); }
@@ -76,6 +89,7 @@ protected:
     void BeforeStart(Assembly& assembly) override {
         assembly.databases->Main().Prepare({storage::TableOf<Ballot>()});
         assembly.factory.Add<VoteNode>(kVote, *assembly.databases);
+        assembly.factory.Add<LateStart>(kLateStart);
         assembly.runs.owned.Observe(alerts_);
     }
 
@@ -187,6 +201,13 @@ TEST_P(Waiting, WhatFollowsARunsEndIsStoredWithIt) {
         ASSERT_TRUE(services_->closings.WaitFor(uid)) << engine;
         EXPECT_EQ(StatusOf(uid, -1), "error") << engine;
     }
+}
+
+TEST_P(Waiting, TheTimeOfARunOnFastBeginsBehindItsStart) {
+    Restart({.fastWorkflowMaxExecTime = 1});
+    const workflows::WorkflowData document{.name = "late", .apps = {Node("start", kLateStart)}};
+    const runs::Result end = End(services_->runs.CreateExecution(StartOf(document, runs::kFast)));
+    EXPECT_EQ(end.status, runs::Status::Done) << end.error;
 }
 
 TEST_P(Waiting, IdleRunsLeaveMemoryAndComeBack) {
