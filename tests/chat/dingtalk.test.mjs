@@ -84,6 +84,27 @@ test("a command starts its workflow once, however often it is delivered", async 
   assert.match((await dingtalk.answer("main")).text, /-x/);
 });
 
+test("whoever may only read a run doesn't learn the address that lets him write to its chat", async () => {
+  const ora = await colleague(server, owner, "ora");
+  const client = await addApp(ora, "read");
+  const id = await offer(ora, "/", { cred: client });
+  await dingtalk.write("read", "Hello");
+  await heard(ora, id);
+  const { list } = await ora.post("/v1/execution/list", { workflowId: id, limit: 1, offset: 0 });
+  const reader = await colleague(server, owner, "rita");
+  const { url } = await ora.post("/v1/project/createInviteUrl", { uuid: ora.project });
+  await reader.get(new URL(url).pathname);
+  reader.headers = { Project: ora.project };
+  for (const [somebody, isShown] of [
+    [ora, true],
+    [reader, false],
+  ]) {
+    const { triggerData } = await somebody.post("/v1/execution/get", { uid: list[0].uid });
+    assert.equal(JSON.parse(triggerData).text.content, "Hello");
+    assert.equal(JSON.parse(triggerData).sessionWebhook !== "****", isShown);
+  }
+});
+
 test("files and pictures lie in the project's folder before the workflow sees them", async () => {
   const client = await addApp(owner, "files");
   const id = await offer(owner, "/", { cred: client });

@@ -1,5 +1,8 @@
 #include "api/workflows/secrets.h"
 
+#include <fmt/format.h>
+#include <re2/re2.h>
+
 #include <algorithm>
 #include <vector>
 
@@ -51,6 +54,12 @@ bool MayHoldSecrets(const runs::Execution& execution, const workflows::WorkflowD
     return std::ranges::any_of(document.apps, [&](const AppData& app) { return ReadsSecret(app.parameters, holders); });
 }
 
+// With this address, anybody can write to the chat from which DingTalk has delivered a message.
+void MaskReplyAddress(std::string& message) {
+    static const re2::RE2 kAddress(R"re(("sessionWebhook": *)"[^"]*")re");
+    re2::RE2::GlobalReplace(&message, kAddress, fmt::format(R"(\1"{}")", kMask));
+}
+
 void MaskValues(runs::Snapshot& run, const workflows::NodeTypes& types) {
     auto& [execution, document, earlier] = run;
     const bool from_outside = execution.pUid.empty();
@@ -84,6 +93,7 @@ void MaskSettings(workflows::WorkflowData& document, const workflows::NodeTypes&
 
 void MaskRun(runs::Snapshot& run, const workflows::NodeTypes& types) {
     if (MayHoldSecrets(run.execution, run.document, types)) MaskValues(run, types);
+    MaskReplyAddress(run.document.triggerData);
     MaskSettings(run.document, types);
 }
 
