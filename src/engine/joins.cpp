@@ -27,8 +27,7 @@ bool LeadsTo(const Definition& definition, int node, int join) {
     if (node == join) return true;
     if (node == Definition::kUnknown || (BeginsPass(definition, node) && definition.IsInCircle(join, node)))
         return false;
-    return std::ranges::find(definition.At(node).joinsAhead, join, &Definition::JoinAhead::join) !=
-           definition.At(node).joinsAhead.end();
+    return std::ranges::binary_search(definition.At(node).joinsAhead, join, {}, &Definition::JoinAhead::join);
 }
 
 void CountBegun(runs::Run& run, int number) {

@@ -53,7 +53,7 @@ public:
         // The parameters as a step sees them: expressions still unresolved, an empty list as null.
         json::Object parameters;
         std::vector<Parameter> expressions;
-        std::vector<JoinAhead> joinsAhead;
+        std::vector<JoinAhead> joinsAhead;  // in the order of the joins
         Template stopValue1;
         Template stopValue2;
     };
