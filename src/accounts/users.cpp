@@ -144,9 +144,8 @@ std::optional<User> Users::GetUserFor(std::string_view project, std::string_view
 
 std::optional<User> Users::GetUserToAsk(std::string_view project, std::string_view name) {
     auto user = GetUserFor(project, name);
-    if (!user || GetSilencedProjects(databases_, user->name).find(project) != std::string::npos) return std::nullopt;
-    const bool is_stranger = flag_.isCloudQuenriftHost && !projects_.GetProjectMemberRow(project, user->name);
-    return is_stranger ? std::nullopt : std::move(user);
+    if (!user || projects_.GetProjectMemberRow(project, user->name)) return user;
+    return flag_.isCloudQuenriftHost || IsDeserted(databases_, project) ? std::nullopt : std::move(user);
 }
 
 std::vector<std::string> Users::GetTelegramIdsByNames(std::string_view project, const std::vector<std::string>& names) {

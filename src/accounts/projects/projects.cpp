@@ -33,8 +33,8 @@ std::string HasLeft(std::string_view project_column, std::string_view user_colum
 
 std::string IsDeserted(std::string_view project_column) {
     return fmt::format(
-        "{0} in (select p.uuid from project p join `user` u on u.name=p.`user` where u.enabled=0) and not exists "
-        "(select 1 from project_member m join `user` u on u.name=m.member "
+        "exists (select 1 from project p join `user` u on u.name=p.`user` where p.uuid={0} and u.enabled=0) and not "
+        "exists (select 1 from project_member m join `user` u on u.name=m.member "
         "where m.project_uuid={0} and m.permission<>'{1}' and u.enabled=1)",
         project_column, permissions::kRead);
 }
@@ -205,8 +205,9 @@ std::string GetProjectsWithout(storage::Databases& databases, std::string_view r
 
 std::string GetSilencedProjects(storage::Databases& databases, std::string_view person) {
     static const std::string select =
-        "select uuid from project where uuid not in (select project_uuid from project_member where member=?) and " +
-        IsDeserted("project.uuid");
+        "select uuid from project where `user` in (select name from `user` where enabled=0) and "
+        "uuid not in (select project_uuid from project_member where member=?) and " +
+        IsDeserted("project.uuid");  // which takes longer than to find the few of disabled accounts
     const auto projects = databases.Main().Read(
         [&](storage::Connection& connection) { return connection.List<std::string>(select, person); });
     return fmt::format("{} {}", GetProjectsWithout(databases, person), fmt::join(projects, " "));
