@@ -3,7 +3,7 @@ import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
 import { startModels } from "../support/models/peer.mjs";
 import { startServer } from "../support/server.mjs";
-import { administrator, colleague } from "../api/people.mjs";
+import { administrator, colleague, query } from "../api/people.mjs";
 import { endOfRun, node, stopNode, tryNode } from "../api/trials.mjs";
 
 let models, server, owner;
@@ -90,7 +90,10 @@ test("a node remembers what one person has said to it, and sums it up when it gr
   });
   assert.ok(workflowId > 0);
 
-  for (const text of ["one", "two", "three"]) await talk(owner, workflowId, text);
+  for (const text of ["one", "two"]) await talk(owner, workflowId, text);
+  // Earlier versions kept each prompt in the log of its answer.
+  query(server, `update llm_chat_history set log='{"messages": []}' where role='assistant'`);
+  await talk(owner, workflowId, "three");
   assert.deepEqual(messagesOf(models.questions.at(-1)).slice(-3), [
     ["user", "two"],
     ["assistant", "You said: two"],
