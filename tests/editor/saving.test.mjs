@@ -196,6 +196,8 @@ test("whoever comes back to a window sees what was saved elsewhere, unless there
   await comeBack();
   await page.waitForFunction(() => document.querySelector("input.name").value === "From another window");
   await isSaved(page);
+  // Undo would take theirs back without a question.
+  assert.equal(await button("Undo").isDisabled(), true);
   await nameField().fill("Typed here");
   await rename("Once more");
   await comeBack();
@@ -222,6 +224,14 @@ test("work from before the session ended comes back, and doesn't overwrite what 
   await isSaved(page);
   await button("Undo").click();
   assert.deepEqual((await workflows.saved(page)).named.Pause.positions, [324, 10]);
+
+  await nameField().fill("Given up");
+  await page.waitForFunction(() => JSON.stringify(localStorage).includes("Given up"));
+  await workflows.change(id, (stored) => ({ ...stored, name: "Theirs" }));
+  await page.reload();
+  await button("Discard them").click();
+  await isSaved(page);
+  assert.equal(await button("Undo").isDisabled(), true);
 });
 
 test("secrets stay out of the browser: stored ones come back from the server, and typed ones are asked for again", async () => {

@@ -98,8 +98,10 @@ export function useDraft(
     lacksSecrets.value = false;
   }
 
+  // Undo brings them back, unless they would then replace what others have saved since.
   function discard() {
-    history.change(saved.value);
+    const isNewest = origin.value.digest === savedOrigin.digest;
+    (isNewest ? history.change : history.restart)(saved.value);
     origin.value = savedOrigin;
     forget();
   }

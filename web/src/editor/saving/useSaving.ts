@@ -256,7 +256,10 @@ export function useSaving(editor: Editor, opened: Stored) {
     const stored = await fetchStored(workflowId.value).catch(() => undefined);
     if (!stored || !isIdle()) return;
     enabled.value = stored.workflow.enabled;
-    if (stored.version > version.value) take(stored);
+    if (stored.version <= version.value) return;
+    take(stored);
+    // Undo is for one's own steps: it would take back what others have saved, too.
+    history.restart(stored.workflow);
   }
   addEventListener("focus", refresh);
   onScopeDispose(() => removeEventListener("focus", refresh));
