@@ -603,7 +603,7 @@ TEST_P(DataTablesTest, PeoplesNumbersAndDatesAreReadAsTheirFileTells) {
         {"CAD-1001|CAD-1002", "CAD-1001|CAD-1002"},
         {"CAD-1001|CAD1002", "CAD-1001|CAD1002"},
         {"COP 26|COP 27", "COP 26|COP 27"},
-        {"SAR 50|SAR 75", "50|75"},
+        {"CAD 1001|CAD 1002", "CAD 1001|CAD 1002"},
         {"COP 26.000|COP 900", "26000|900", "COP 26.000"},
         {"$100|€100", "$100|€100"},
         {"$100|100", "$100|100"},

@@ -58,9 +58,9 @@ bool IsArticle(std::string_view text) {
     return RE2::FullMatch(text, pattern);
 }
 
-// So may be "CHF1" and "COP 26" (nothing costs so few pesos), unless the column is known to hold numbers.
+// So may be "CHF1" and "COP 26", unless the column is known to hold numbers.
 bool MayBeName(std::string_view text) {
-    static const RE2 pattern(R"([A-Z]{3}-?\d+|COP \d{1,2})");
+    static const RE2 pattern(R"([A-Z]{3}[- ]?\d+)");
     return RE2::FullMatch(text, pattern);
 }
 
