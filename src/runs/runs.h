@@ -29,7 +29,8 @@ namespace runs {
 // The server ends, and a run on "fast" would end with it. Its caller may try again later.
 class ServerEnds : public storage::Unavailable {
 public:
-    ServerEnds() : storage::Unavailable("the server is ending, so no run on \"fast\" begins") {}
+    ServerEnds() : storage::Unavailable("") {}
+    const char* what() const noexcept override { return "the server is ending, so no run on \"fast\" begins"; }
 };
 
 // Starts runs, waits for their end, and tells them what has happened, whichever process has them. The database is the
