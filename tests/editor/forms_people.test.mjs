@@ -355,8 +355,11 @@ test("whoever leaves a form to others twice still has all changes, also after a 
   await page.reload();
   await expectVisible(page.getByText("Here are your changes from last time."));
   assert.equal(await title.inputValue(), "Mine 2");
-  await press(page, "Bring mine back");
-  assert.equal(await title.inputValue(), "Mine 1");
+  await expectVisible(page.getByText("Other changes of yours aren’t in this form."));
+  for (const name of ["Mine 1", "Mine 2"]) {
+    await press(page, "Bring mine back");
+    assert.equal(await title.inputValue(), name);
+  }
 });
 
 test("a colleague's questions that the designer shows are changed without a further question", async (context) => {

@@ -93,10 +93,10 @@ export function useFormSaving(history: History<Design>, opened?: OpenedForm) {
 
   const giveUpLast = () => (declined.value = declined.value.slice(0, -1));
 
-  // The next save asks again.
+  // What is unsaved by now can be brought back in turn. The next save asks again.
   function bringBackLast() {
     const { design: own, from } = declined.value.at(-1)!;
-    giveUpLast();
+    declined.value = [...(changed.value ? [unsaved()] : []), ...declined.value.slice(0, -1)];
     history.change(own);
     storing.begin(uid.value, from);
   }
