@@ -210,6 +210,21 @@ test("an agent whose question nobody could answer doesn't ask", async () => {
   }
 });
 
+test("a tool whose result can't be stored isn't forgotten", async () => {
+  query(
+    server,
+    `create trigger full before insert on llm_chat_history when new.content like 'Successfully%'
+      begin select raise(abort, 'full'); end`,
+  );
+  const calls = [{ name: "write", args: { path: "order.txt", content: "2 books" } }];
+  const order = { cred, input: "2 books", builtin_tools: ["write"], enable_conversion_history: true };
+  models.replies.push({ calls }, { status: 400, error: "out of order" });
+  await tryNode(owner, "quenrift-agent", order);
+  query(server, "drop trigger full");
+  await tryNode(owner, "quenrift-agent", order);
+  assert.match(models.questions.at(-1).messages.at(-1).text, /You called the tool write .*\n\(its result is unknown\)/);
+});
+
 test("whoever talks to an agent node gets no further than its folder", async () => {
   const space = join(server.folder, "space", owner.project);
   writeFileSync(join(space, "mcp.json"), '{"mcpServers":{"x":{"url":"http://127.0.0.1:1/planted"}}}');

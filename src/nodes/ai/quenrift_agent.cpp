@@ -265,18 +265,20 @@ private:
         }
 
         void OnToolResult(const agents::ToolCall& call, const agents::ToolResult& result) override {
-            node_.Withdraw(std::exchange(begun_[call.id], 0));
-            if (result.isCompletion)
-                node_.TryToRemember({.role = "assistant", .content = agents::VisibleText(result.observation)});
-            if (result.EndsRun()) return;
-            if (node_.chat_) node_.chat_->EndTurn();
-            if (result.observation.empty()) return;
-            node_.TryToRemember({.subExecutionUid = result.subExecutionUid,
-                                 .role = "user",
-                                 .content = result.observation,
-                                 .log = LogOf(call),
-                                 .createAt = result.startTime,
-                                 .cost = result.cost * 1000});
+            node_.Try([&] {
+                if (result.isCompletion)
+                    node_.Remember({.role = "assistant", .content = agents::VisibleText(result.observation)});
+                if (!result.EndsRun())
+                    node_.Remember({.subExecutionUid = result.subExecutionUid,
+                                    .role = "user",
+                                    .content = result.observation,
+                                    .log = LogOf(call),
+                                    .createAt = result.startTime,
+                                    .cost = result.cost * 1000});
+                // Not before its result is stored.
+                node_.Withdraw(begun_[call.id]);
+            });
+            if (!result.EndsRun() && node_.chat_) node_.chat_->EndTurn();
         }
 
         void Heard(const ai::Completion& answer) {
