@@ -60,6 +60,9 @@ bool IsFastAtWork(const runs::RunPtr& run) {
     return false;
 }
 
+// A message may have to wait until an agent has answered those before it: that isn't its own run's time.
+bool OnlyWaits(const workflows::NodeType& start) { return start.starts && start.effect.empty(); }
+
 bool NeedsWorker(const workflows::Definition::Node& node) {
     return (!node.type->effect.empty() || !node.type->pool.empty()) && !node.app->isIgnore;
 }
@@ -246,13 +249,12 @@ void StandardEngine::Drain() {
 void StandardEngine::LimitTime(const runs::RunPtr& run) {
     if (!run->IsFast() || max_fast_run_time_ <= 0s) return;
     std::unique_lock lock(run->mutex);
-    // A message may have to wait until an agent has answered those before it: that isn't its own run's time.
     const runs::Instance& start = run->At(0);
-    const bool is_trigger = run->NodeOf(start).type->starts;
-    if (is_trigger && !runs::IsFinal(start.status)) return;
+    const bool only_waits = OnlyWaits(*run->NodeOf(start).type);
+    if (only_waits && !runs::IsFinal(start.status)) return;
     if (std::exchange(run->hasTimeLimit, true)) return;
     const base::Time now = base::Now();
-    const base::Time begun = is_trigger ? start.endAt : run->startAt;
+    const base::Time begun = only_waits ? start.endAt : run->startAt;
     const auto used = begun == base::Time{} ? 0ms : std::max(now - begun, 0ms);
     lock.unlock();
     owned_.AbortAt(
@@ -439,7 +441,7 @@ void StandardEngine::Record(const runs::RunPtr& run, std::size_t number, Outcome
             return;
         }
         instance.endAt = now;
-        if (!run->NodeOf(instance).type->starts) run->cost += instance.Cost();  // see LimitTime
+        if (!OnlyWaits(*run->NodeOf(instance).type)) run->cost += instance.Cost();
         Finish(*run, number, outcome, refused, ready);
     }
     ShortenLargeSettings(run->NodeOf(instance), instance);

@@ -113,12 +113,14 @@ test("a skipped MCP start leads to none of its tools", async () => {
 
 test('a "fast" run ends at its time limit, wherever it is', async () => {
   const retry = { errorHandler: { operation: "retry", retryCount: 1, retryInterval: 3600 } };
-  const slow = [
-    node("slow", "throw-exception", { name: "x" }, [], retry),
-    node("slow", "shell-script", { code: "sleep 50" }),
-  ];
-  for (const last of slow) {
-    const run = await tryOut([node("start", "start-trigger", {}, ["slow"]), last], { engine: "fast" });
+  const start = node("start", "start-trigger", {}, ["slow"]);
+  const watch = { type: "cmd", language: "python3", code: "import time\ntime.sleep(50)", process_count: 1 };
+  for (const apps of [
+    [start, node("slow", "throw-exception", { name: "x" }, [], retry)],
+    [start, node("slow", "shell-script", { code: "sleep 50" })],
+    [node("start", "daemon", watch)],
+  ]) {
+    const run = await tryOut(apps, { engine: "fast" });
     assert.equal(run.status, "error");
     assert.match(run.failure, /takes too long/);
   }

@@ -105,7 +105,7 @@ public:
     std::string output;         // the result for a waiting caller
     bool hasAnswered = false;   // a node has set it, even if it is empty
     std::string error;          // the first failure that was neither ignored nor caught
-    std::int64_t cost = 0;      // milliseconds, of all its steps behind the start
+    std::int64_t cost = 0;      // milliseconds, of all its steps but a start that only waits
     std::size_t loopBytes = 0;  // about so many, of what the steps in its loops were given and have given
 
     const std::deque<Instance>& Instances() const { return instances_; }
