@@ -512,7 +512,10 @@ test("each command is a question of its own, and who waits is told so once", asy
     const command = { cred, text_input_scope: "command", command: "/ask", keyword_match: "exact" };
     const apps = [node("start", "telegram-bot-trigger", command, "work"), agent("{{start.output.0.command}}")];
     await post("/v1/workflow/create", { name: "Ask", desc: "", engine, enabled: true, apps });
+    const note = await offer(node("start", "telegram-bot-trigger", { ...command, command: "/note" }));
     const answer = await keepBusy(write, "/ask one");
+    for (let at = 0; at < 20; ++at) await write("ada", `/note ${at}`);
+    await settled(note, 20);
     for (const text of ["/ask two", "/ask three", "and four"]) await write("ada", text);
     answer();
     const said = [];

@@ -103,10 +103,10 @@ void MessageLog::MarkFirstMessages() {
 std::vector<std::string> MessageLog::RunsBefore(const std::string& project, const TelegramMsg& message) {
     std::vector<std::string> latest = databases_.OfProject(project).Read([&](storage::Connection& connection) {
         return connection.List<std::string>(
-            // Whoever writes each day may have a million earlier ones.
+            // Whoever writes each day may have a million earlier ones, and some of the latest are for other workflows.
             "select execution_uid from (select id, execution_uid, workflow_id, create_at from telegram_msg "
-            "where bot_id=? and user_id=? and chat_id=? and (?=0 or id<?) order by id desc limit 20) as latest "
-            "where workflow_id=? and create_at>? order by id desc",
+            "where bot_id=? and user_id=? and chat_id=? and (?=0 or id<?) order by id desc limit 200) as latest "
+            "where workflow_id=? and create_at>? order by id desc limit 20",
             message.botId, message.userId, message.chatId, message.id, message.id, message.workflowId,
             base::Now() - kLongestTalk);
     });
