@@ -380,6 +380,34 @@ test("a colleague's questions that the designer shows are changed without a furt
   assert.deepEqual([name, (await design(uid))[0].__config__.label], ["Menu of the week", "Second dish"]);
 });
 
+test("undo takes back one's own steps, and nothing that others have saved", async (context) => {
+  const uid = await store("Menu", [field("dish", "Dish", "el-input")]);
+  const page = await visit(context, `/#/editor?uid=${uid}`);
+  page.on("dialog", (question) => question.accept());
+  const title = page.getByLabel("Title of the form");
+  const undo = page.getByRole("button", { name: "Undo", exact: true });
+  const jsonStr = JSON.stringify({ fields: [field("dish", "Main dish", "el-input")] });
+  await title.fill("Mine");
+  await press(page, "Save");
+  await saved(page);
+  await undo.click();
+  assert.equal(await title.inputValue(), "Menu");
+  await title.fill("Mine again");
+  await admin.post("/v1/form/update", { uid, jsonStr, name: "Mine" });
+  await press(page, "Save");
+  await saved(page);
+  assert.deepEqual(await labels(page), ["Main dish"]);
+  assert.equal(await undo.isDisabled(), true);
+
+  await title.fill("Given up");
+  await page.waitForFunction(() => JSON.stringify(localStorage).includes("Given up"));
+  await admin.post("/v1/form/update", { uid, jsonStr, name: "Theirs" });
+  await page.reload();
+  await press(page, "Discard them");
+  assert.equal(await title.inputValue(), "Theirs");
+  assert.equal(await undo.isDisabled(), true);
+});
+
 test("a workflow asks back whoever has sent its form", async (context) => {
   const form = await store("Request", [field("item", "What?", "el-input")]);
   const id = await publish("Back", [

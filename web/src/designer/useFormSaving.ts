@@ -67,8 +67,11 @@ export function useFormSaving(history: History<Design>, opened?: OpenedForm) {
 
   function follow(changes: Partial<Content>) {
     const sent = latest;
-    latest = withChanges(sent, changes);
-    design.value = design.value === sent ? latest : withChanges(design.value, changes);
+    if (Object.keys(changes).length > 0) {
+      latest = withChanges(sent, changes);
+      // Undo is for one's own steps: it would take back what others have saved, too.
+      history.restart(design.value === sent ? latest : withChanges(design.value, changes));
+    }
     return contentOf(latest);
   }
 
