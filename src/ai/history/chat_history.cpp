@@ -98,11 +98,18 @@ Rows ChatHistory::GetLlmChatHistoryList(const Conversation& conversation, std::i
         // The time in which nobody answers a question doesn't count.
         const base::Time now =
             !newest.empty() && WaitsForAnswer(newest.front()) ? newest.front().createAt : base::Now();
-        // Nor do the steps of a run without an answer: what the model doesn't read, it would do again.
+        // Nor do the steps of a run without an answer, and the questions since: what the model doesn't read, it would
+        // do again.
         std::int64_t steps = 0;
-        if (!newest.empty() && newest.front().role == "user" && !newest.front().executionUid.empty())
-            steps = connection.Count<LLMChatHistory>("where execution_uid=? and session_id=?",
-                                                     newest.front().executionUid, newest.front().sessionId);
+        if (!newest.empty() && newest.front().role == "user") {
+            const Rows last =
+                SelectActive(connection, conversation, "and (role='assistant' or log<>'') order by id desc limit 1");
+            if (!last.empty() && last.front().role == "user" && !last.front().executionUid.empty())
+                steps = connection.Count<LLMChatHistory>(
+                    "where session_id=? and content<>'' and id>=(select min(id) from llm_chat_history "
+                    "where execution_uid=? and session_id=?)",
+                    last.front().sessionId, last.front().executionUid, last.front().sessionId);
+        }
         return OldestFirst(SelectActive(connection, conversation,
                                         "and content<>'' and create_at>=? order by create_at desc, id desc limit ?",
                                         now - age, limit > 0 ? limit + steps : kNoLimit));

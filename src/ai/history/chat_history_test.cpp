@@ -57,7 +57,8 @@ TEST_P(ChatHistoryTest, ASessionBelongsToOnePersonAndEnds) {
 }
 
 TEST_P(ChatHistoryTest, TheStepsOfARunWithoutAnAnswerAreNeverLeftOut) {
-    const auto add = [&](const std::string& role, const std::string& content, const std::string& run) {
+    const auto add = [&](const std::string& role, const std::string& content, const std::string& run,
+                         const std::string& tool = "") {
         History().AddLLMChatHistory({.project = kAnn.project,
                                      .executionUid = run,
                                      .workflowId = kAnn.workflowId,
@@ -66,12 +67,16 @@ TEST_P(ChatHistoryTest, TheStepsOfARunWithoutAnAnswerAreNeverLeftOut) {
                                      .appInstId = kAnn.appInstId,
                                      .role = role,
                                      .content = content,
+                                     .log = tool,
                                      .botType = kAnn.botType});
     };
     for (const char* text : {"hello", "hi"}) add(text[1] == 'i' ? "assistant" : "user", text, "1");
-    for (const char* text : {"2 books", "ordered", "looked", "looked again"}) add("user", text, "2");
+    add("user", "2 books", "2");
+    for (const char* text : {"ordered", "looked", "looked again"}) add("user", text, "2", "shop");
     EXPECT_EQ(Recent(1), (Texts{"hi", "2 books", "ordered", "looked", "looked again"}));
-    add("assistant", "They are on their way", "2");
+    add("user", "2 books", "3");
+    EXPECT_EQ(Recent(1), (Texts{"hi", "2 books", "ordered", "looked", "looked again", "2 books"}));
+    add("assistant", "They are on their way", "3");
     EXPECT_EQ(Recent(1), (Texts{"They are on their way"}));
 }
 
