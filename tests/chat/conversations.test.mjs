@@ -549,6 +549,15 @@ test("whoever waits for an agent whose run is stopped hears so, and his next mes
       assert.match((await telegram.answer(token)).text, /interrupted/);
       await write("ada", "Are you there?");
       assert.match((await telegram.answer(token)).text, /Are you there\?$/);
+
+      // An answer that is already on its way comes late.
+      const bot = telegram.bots[token];
+      bot.fail = ["hang"];
+      await write("ada", "Did you order?");
+      await until(() => bot.fail.length === 0, "nothing is said");
+      await server.end();
+      await server.start();
+      assert.match((await telegram.answer(token)).text, /Did you order\?$/);
     }
   }
 });

@@ -45,6 +45,17 @@ bool IsHandled(const runs::Run& run, const runs::Instance& failed) {
     return run.error != failed.error || run.Definition().ErrorTrigger() != workflows::Definition::kUnknown;
 }
 
+// What an agent has yet to say in the chat: the node's record of it.
+std::optional<json::Object> UnsentOf(const runs::Run& run) {
+    const std::lock_guard lock(run.mutex);
+    for (const runs::Instance& each : run.Instances()) {
+        const json::Object* const output = each.output ? each.output->if_object() : nullptr;
+        const json::Value* const unsent = output ? output->if_contains(RunChats::kUnsent) : nullptr;
+        if (unsent && !runs::IsFinal(each.status)) return unsent->get_object();
+    }
+    return std::nullopt;
+}
+
 }  // namespace
 
 void MissingAnswers::NodeRan(runs::Run& run, const runs::Instance& instance) {
@@ -96,6 +107,11 @@ void MissingAnswers::TellBeforeEnd(const std::vector<runs::RunPtr>& open) {
             if (!run->IsFast() || run->IsTest() || run->link || chats_.HasAnswered(*run)) continue;
             const auto origin = chats_.OriginOf(*run);
             if (!origin || origin->message.saysNothing) continue;
+            if (const auto unsent = UnsentOf(*run)) {
+                const base::Time repeat_at(std::chrono::milliseconds(unsent->at("repeatAt").as_int64()));
+                notices_.Add(origin->platform, origin->message, std::string(unsent->at("text").as_string()), repeat_at);
+                continue;
+            }
             const bool asks_agent = agents_.WereThinking(*run);
             notices_.Add(origin->platform, origin->message,
                          texts_(asks_agent ? "notice_agent_interrupted" : "notice_run_failed"));

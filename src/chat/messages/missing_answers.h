@@ -28,7 +28,8 @@ public:
     // A failed run may have answered before, or have an answer for its failure. One that is done may have gone on
     // without its agent, or lack the words of a model, which it was to hand on.
     void Closed(runs::Run& run) override;
-    // Of these open runs, those on "fast" end with the server. People hear so from the next one.
+    // Of these open runs, those on "fast" end with the server. People hear so from the next one, or get the answer that
+    // was on its way.
     void TellBeforeEnd(const std::vector<runs::RunPtr>& open);
 
 private:
