@@ -131,11 +131,11 @@ TEST_F(Recovery, ARunThatHasAnotherOwnerAndHasAnsweredGoesOn) {
             const std::lock_guard lock(run->mutex);
             run->output = text;
             run->hasAnswered = has_answered;
-            run->MarkDirty();
+            if (has_answered) run->MarkDirty();
         };
         set(output, true);
         ASSERT_TRUE(services_->runs.Owned().SaveNow(run));
-        set("", false);  // only the other owner knows
+        set("", false);  // only the other owner knows, and the row
         services_->assembly.databases->Main().Write([&](storage::Connection& connection) {
             EXPECT_EQ(connection.Update<runs::OpenRun>("owner=999, fence=fence+1 where uid=?", uid), 1);
         });
