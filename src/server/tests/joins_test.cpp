@@ -6,6 +6,7 @@
 #include <sstream>
 #include <thread>
 
+#include "base/test_torture.h"
 #include "server/tests/test_services.h"
 
 // Drawings with branches that meet at "Join branches", and what a person who sees them expects.
@@ -354,7 +355,7 @@ TEST_F(JoinsTest, HundredsInARowTakeNoLonger) {
     const std::clock_t begin = std::clock();
     uid_ = services_->runs.CreateExecution(StartOf(document, runs::kStandard));
     ASSERT_TRUE(services_->closings.WaitFor(uid_));
-    EXPECT_LT(std::clock() - begin, 2 * CLOCKS_PER_SEC);
+    EXPECT_LT(std::clock() - begin, 2 * base::kSlowdown * CLOCKS_PER_SEC);
 }
 
 }  // namespace
