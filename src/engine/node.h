@@ -62,9 +62,9 @@ struct Outcome {
         return std::move(*this);
     }
     // What a script had printed before it failed is for people: to expressions, it has given nothing.
-    Outcome HavingPrinted(std::string text) && {
+    Outcome HavingPrinted(std::string_view text) && {
         isOnlyPrinted = !text.empty();
-        if (isOnlyPrinted) output = json::Value(std::move(text));
+        if (isOnlyPrinted) output = json::Value(text);
         return std::move(*this);
     }
     Outcome AgainAt(base::Time moment) && {

@@ -64,7 +64,7 @@ public:
 
 private:
     static engine::Outcome Given(const std::string& printed) {
-        if (auto text = TextIn(printed)) return Done(json::Value(std::move(*text)));
+        if (const auto text = TextIn(printed)) return Done(json::Value(*text));
         return Fail("the script has printed a file, which no text can hold: fetch it by \"base64 FILE\"",
                     base::Because("printed_file").At("script"))
             .WithoutRetry();
