@@ -349,6 +349,19 @@ test("whoever saves more for strangers into a live workflow, or into one that it
     await press(open, "Cancel");
     await expectGone(open);
     assert.equal((await workflows.stored(id)).apps[1].parameters.agent_uid, agent_uid);
+
+    // What a colleague has taken from strangers meanwhile is new to them.
+    await card(page, "Help").click();
+    await choose(page, panel(page).getByRole("combobox", { name: "Agent", exact: true }), "Operator");
+    await press(page, "Save");
+    await press(open, "Save anyway");
+    await isSaved(page);
+    await workflows.change(id, (stored) => ({ ...stored, apps: [first, help] }));
+    await card(page, "Help").press("ArrowDown");
+    await press(page, "Save");
+    await press(page.getByRole("dialog"), "Save mine instead");
+    await expectVisible(open.getByText(line));
+    await press(open, "Cancel");
   }
 });
 

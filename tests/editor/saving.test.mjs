@@ -222,7 +222,11 @@ test("work from before the session ended comes back, and doesn't overwrite what 
   await expectVisible(conflict().getByText("Seconds (1 → 7)"));
   await button("Take the newer version").click();
   await isSaved(page);
+  // Undo leads back to what would replace the newer version.
   await button("Undo").click();
+  await button("Save").click();
+  await expectVisible(conflict().getByText("Seconds (1 → 7)"));
+  await button("Save mine instead").click();
   assert.deepEqual((await workflows.saved(page)).named.Pause.positions, [324, 10]);
 
   await nameField().fill("Given up");
@@ -231,7 +235,12 @@ test("work from before the session ended comes back, and doesn't overwrite what 
   await page.reload();
   await button("Discard them").click();
   await isSaved(page);
-  assert.equal(await button("Undo").isDisabled(), true);
+  await button("Undo").click();
+  assert.equal(await nameField().inputValue(), "Given up");
+  await button("Save").click();
+  await conflict().getByRole("button", { name: "Take the newer version" }).click();
+  await isSaved(page);
+  assert.equal(await nameField().inputValue(), "Theirs");
 });
 
 test("secrets stay out of the browser: stored ones come back from the server, and typed ones are asked for again", async () => {
@@ -270,6 +279,10 @@ test("secrets stay out of the browser: stored ones come back from the server, an
   await workflows.post("delete", { ids: [id] });
   await page.reload();
   await expectVisible(again);
+  await button("Save").click();
+  const question = page.getByRole("dialog");
+  await expectVisible(question.getByText("Door"));
+  await question.getByRole("button", { name: "Cancel" }).click();
   await button("Discard them").click();
 });
 

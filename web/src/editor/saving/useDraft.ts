@@ -1,6 +1,8 @@
 import { ref, watch, type Ref } from "vue";
 import type { Origin } from "../../api/workflows/workflows";
+import { asked } from "../../forms/confirm";
 import { chooseProject, ownProject, session } from "../../session/session";
+import { t } from "../../state/language";
 import { forgetUnsaved, leftUnder, recallUnsaved, rememberUnsaved } from "../../state/unsaved";
 import { useKept } from "../../state/useKept";
 import { isSame } from "../../workflow/changes/difference";
@@ -61,11 +63,14 @@ export function useDraft(
   { workflow, workflowId, history, readOnly }: Editor,
   saved: Ref<Workflow>,
   origin: Ref<Origin>,
+  comeFrom: (origin: Origin) => void,
 ) {
   const keyOf = draftNames();
-  const savedOrigin = origin.value;
   // Some were typed that this page doesn't show any more.
   const lacksSecrets = ref(false);
+  // Those of them for which there was nothing else.
+  const emptied = new Set<string>();
+  const isEmptied = (value: unknown, node: string, key: string) => !value && emptied.has(`${node} ${key}`);
   const savedSecret = (node: string, key: string) => findNode(saved.value, node)?.parameters[key];
 
   const { keepSoon, drop, restore } = useKept<Kept>(
@@ -74,7 +79,7 @@ export function useDraft(
       const { version, digest } = origin.value;
       let lacks = lacksSecrets.value;
       const kept = withSecrets(workflow.value, (value, node, key) => {
-        if (onlyRefers(value)) return value;
+        if (onlyRefers(value) && !isEmptied(value, node, key)) return value;
         lacks ||= value !== savedSecret(node, key);
         return null;
       });
@@ -87,8 +92,10 @@ export function useDraft(
     return withSecrets(kept.workflow, (value, node, key) => {
       if (value !== null) return value;
       const stored = savedSecret(node, key);
-      lacksSecrets.value ||= stored === undefined;
-      return stored ?? "";
+      if (stored !== undefined) return stored;
+      lacksSecrets.value = true;
+      emptied.add(`${node} ${key}`);
+      return "";
     });
   }
 
@@ -98,11 +105,20 @@ export function useDraft(
     lacksSecrets.value = false;
   }
 
-  // Undo brings them back, unless they would then replace what others have saved since.
+  // Without its password, a start may be open to everybody.
+  async function mayLackSecrets(): Promise<boolean> {
+    const lacking = workflow.value.apps.filter(({ instId, parameters }) =>
+      Object.entries(parameters).some(([key, value]) => isEmptied(value, instId, key)),
+    );
+    const question = { title: t("workflows.secrets_not_kept"), text: "", action: t("workflows.unready_save") };
+    if (lacking.length > 0 && !(await asked({ ...question, warnings: lacking.map(({ name }) => name) }))) return false;
+    emptied.clear();
+    return true;
+  }
+
+  // Undo brings them back.
   function discard() {
-    const isNewest = origin.value.digest === savedOrigin.digest;
-    (isNewest ? history.change : history.restart)(saved.value);
-    origin.value = savedOrigin;
+    history.change(saved.value);
     forget();
   }
 
@@ -114,7 +130,7 @@ export function useDraft(
           drop();
           return lacksSecrets.value;
         }
-        origin.value = { version: kept.version, digest: kept.digest };
+        comeFrom({ version: kept.version, digest: kept.digest });
         history.change(work);
         // Former versions of the editor have kept the secrets, too.
         if (kept.lacksSecrets === undefined) keepSoon();
@@ -128,5 +144,5 @@ export function useDraft(
   });
   watch(workflowId, (_, before) => forgetUnsaved(keyOf(before)));
 
-  return { restored, lacksSecrets, discard, drop };
+  return { restored, lacksSecrets, mayLackSecrets, discard, drop };
 }

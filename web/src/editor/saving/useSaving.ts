@@ -1,5 +1,5 @@
 import { ElMessage } from "element-plus";
-import { computed, onScopeDispose, ref, shallowRef } from "vue";
+import { computed, onScopeDispose, ref, shallowRef, triggerRef, watch } from "vue";
 import { isMissing, isRefusal } from "../../api/call";
 import { isOutdated } from "../../api/versions";
 import {
@@ -62,14 +62,29 @@ export function useSaving(editor: Editor, opened: Stored) {
   const conflict = shallowRef<Conflict | null>(null);
   // The action that waits for confirmation, since it would make a workflow with known faults go live.
   const held = ref<"save" | "switch">();
-  // The version that the document here comes from. A newer one is somebody else's.
-  const origin = shallowRef<Origin>(opened);
+  // The version that the document here comes from. A newer one is somebody else's. One's own saves lead on all documents
+  // that come from it. Undo may lead back to one that comes from another version, and the next save then asks.
+  const source = shallowRef<{ origin: Origin }>({ origin: opened });
+  const origin = computed({
+    get: () => source.value.origin,
+    set: (next) => {
+      source.value.origin = next;
+      triggerRef(source);
+    },
+  });
+  const sources = new WeakMap<Workflow, { origin: Origin }>();
+  const comeFrom = (next: Origin) => (source.value = { origin: next });
+  const findSource = (now: Workflow) => {
+    source.value = sources.get(now) ?? source.value;
+    sources.set(now, source.value);
+  };
+  watch(workflow, findSource, { immediate: true, flush: "sync" });
   const version = computed(() => origin.value.version);
   // What was sent and not confirmed. It may have arrived all the same.
   const unconfirmed: Workflow[] = [];
   const isOurs = (stored: Workflow) => unconfirmed.some((sent) => isSame(spread(sent), stored));
   const seen = (): Seen => ({ version: version.value, digest: origin.value.digest, enabled: enabled.value });
-  const draft = useDraft(editor, saved, origin);
+  const draft = useDraft(editor, saved, origin, comeFrom);
   const { project } = session;
 
   async function findUnconfirmed(): Promise<number> {
@@ -93,9 +108,9 @@ export function useSaving(editor: Editor, opened: Stored) {
         return { ...stored, differences: compare(before, stored.workflow), ...(await findAuthors()) };
       const placed = placeLike(workflow.value, stored.workflow, before);
       if (!changed.value) saved.value = placed;
+      comeFrom(stored);
       history.change(placed);
-    }
-    origin.value = stored;
+    } else origin.value = stored;
     return null;
   }
 
@@ -230,6 +245,7 @@ export function useSaving(editor: Editor, opened: Stored) {
       conflict.value = null;
       workflowId.value ||= await findUnconfirmed();
       if (!despiteFaults && enabled.value && (await hold("save"))) return false;
+      if (!(await draft.mayLackSecrets())) return false;
       if (enabled.value && !(await mayOpenMore())) return false;
       return await store(workflow.value);
     } finally {
@@ -238,11 +254,14 @@ export function useSaving(editor: Editor, opened: Stored) {
   }
 
   // The next save replaces that version.
-  const overrule = (stored: Stored) => (origin.value = stored);
+  function overrule(stored: Stored) {
+    origin.value = stored;
+    saved.value = stored.workflow;
+  }
 
   // The server's version replaces the local one; undo brings the local one back.
   function take(stored: Stored) {
-    origin.value = stored;
+    comeFrom(stored);
     saved.value = stored.workflow;
     enabled.value = stored.workflow.enabled;
     history.change(stored.workflow);
@@ -283,8 +302,11 @@ export function useSaving(editor: Editor, opened: Stored) {
     const done = await changeShown(async (seen) => {
       tellOfLostTools((await rollBack(workflowId.value, to, seen)).lostTools);
     });
-    if (done) take(await fetchStored(workflowId.value));
-    return done;
+    if (!done) return false;
+    const stored = await fetchStored(workflowId.value);
+    origin.value = stored;
+    take(stored);
+    return true;
   }
 
   return { changed, busy, version, conflict, held, draft, hold, save, overrule, take, turn, goBack };
