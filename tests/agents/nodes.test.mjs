@@ -211,11 +211,11 @@ test("an agent whose question nobody could answer doesn't ask", async () => {
 });
 
 test("a tool whose result can't be stored isn't forgotten", async () => {
-  query(
-    server,
-    `create trigger full before insert on llm_chat_history when new.content like 'Successfully%'
-      begin select raise(abort, 'full'); end`,
-  );
+  const isResult = "new.content like 'Successfully%'";
+  const fails = server.isCluster
+    ? `for each row set new.cost = if(${isResult}, (select 1 union select 2), new.cost)`
+    : `when ${isResult} begin select raise(abort, 'full'); end`;
+  query(server, `create trigger full before insert on llm_chat_history ${fails}`);
   const calls = [{ name: "write", args: { path: "order.txt", content: "2 books" } }];
   const order = { cred, input: "2 books", builtin_tools: ["write"], enable_conversion_history: true };
   models.replies.push({ calls }, { status: 400, error: "out of order" });
