@@ -76,6 +76,9 @@ test("a colleague's change is shown before it is overwritten, and their switch s
     await isSaved(page);
     const { name, enabled: isOn } = await workflows.stored(id);
     assert.deepEqual([name, isOn], [`Mine while ${enabled}`, enabled]);
+    // Nobody has saved anything else, so Undo leads to no question.
+    await button("Undo").click();
+    assert.equal((await workflows.saved(page)).name, "Sketch");
   }
 
   const note = { id: "note", x: 0, y: 200, width: 200, height: 100, content: "Theirs", color: "" };
@@ -243,6 +246,38 @@ test("work from before the session ended comes back, and doesn't overwrite what 
   assert.equal(await nameField().inputValue(), "Theirs");
 });
 
+test("Undo during a save doesn't make it replace what a colleague has saved, and asks about nobody else's work", async () => {
+  const id = await workflows.open(page, waiting(1));
+  await nameField().fill("Kept");
+  await page.waitForFunction(() => JSON.stringify(localStorage).includes("Kept"));
+  await page.reload();
+  await expectVisible(page.getByText("Here are your changes from last time."));
+  await workflows.saved(page);
+  await button("Undo").click();
+  assert.equal((await workflows.saved(page)).name, "Sketch");
+
+  await nameField().fill("Mine");
+  await theirs.change(id, (stored) => ({ ...stored, apps: waiting(7) }));
+  await button("Save").click();
+  await button("Take the newer version").click();
+  await expectGone(conflict());
+  await nameField().fill("Theirs and mine");
+  await page.route("**/v1/workflow/modify", async (route) => {
+    await button("Undo").click();
+    await button("Undo").click();
+    await route.continue();
+  });
+  const answer = page.waitForResponse("**/v1/workflow/modify");
+  await button("Save").click();
+  await answer;
+  await page.unrouteAll({ behavior: "wait" });
+  assert.equal(await nameField().inputValue(), "Mine");
+  await button("Save").click();
+  await expectVisible(conflict().getByText("Seconds (1 → 7)"));
+  assert.equal((await workflows.stored(id)).apps[1].parameters.interval, 7);
+  await button("Take the newer version").click();
+});
+
 test("secrets stay out of the browser: stored ones come back from the server, and typed ones are asked for again", async () => {
   const parameters = { method: "POST", module: "shop", function: "door", login_verification: "Token" };
   const id = await workflows.open(page, [
@@ -367,6 +402,10 @@ test("an older version is compared in words and on the canvas, and comes back", 
   await expectVisible(card(page, "Old"));
   await nameField().fill("Goes on from there");
   assert.deepEqual((await workflows.saved(page)).ways, ["Begin > Old"]);
+  // From before they went back.
+  await button("Undo").click();
+  await button("Undo").click();
+  assert.deepEqual((await workflows.saved(page)).ways, ["Begin > Pause"]);
 });
 
 test("the list of versions has each once, however many colleagues add while it is read", async () => {

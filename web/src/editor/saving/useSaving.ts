@@ -65,15 +65,17 @@ export function useSaving(editor: Editor, opened: Stored) {
   // The version that the document here comes from. A newer one is somebody else's. One's own saves lead on all documents
   // that come from it. Undo may lead back to one that comes from another version, and the next save then asks.
   const source = shallowRef<{ origin: Origin }>({ origin: opened });
-  const origin = computed({
-    get: () => source.value.origin,
-    set: (next) => {
-      source.value.origin = next;
-      triggerRef(source);
-    },
-  });
+  const origin = computed(() => source.value.origin);
   const sources = new WeakMap<Workflow, { origin: Origin }>();
-  const comeFrom = (next: Origin) => (source.value = { origin: next });
+  // While a document is on its way to the server, Undo may lead to one that comes from another version.
+  function leadOn(next: Origin, sent = workflow.value) {
+    sources.get(sent)!.origin = next;
+    triggerRef(source);
+  }
+  function comeFrom(next: Origin) {
+    const { version, digest } = origin.value;
+    if (next.version !== version || next.digest !== digest) source.value = { origin: next };
+  }
   const findSource = (now: Workflow) => {
     source.value = sources.get(now) ?? source.value;
     sources.set(now, source.value);
@@ -93,7 +95,7 @@ export function useSaving(editor: Editor, opened: Stored) {
       for (const { id } of list ?? []) {
         const stored = await fetchStored(id);
         if (!isOurs(stored.workflow)) continue;
-        origin.value = stored;
+        leadOn(stored);
         return id;
       }
     }
@@ -108,9 +110,10 @@ export function useSaving(editor: Editor, opened: Stored) {
         return { ...stored, differences: compare(before, stored.workflow), ...(await findAuthors()) };
       const placed = placeLike(workflow.value, stored.workflow, before);
       if (!changed.value) saved.value = placed;
-      comeFrom(stored);
+      if (placed === workflow.value) leadOn(stored);
+      else comeFrom(stored);
       history.change(placed);
-    } else origin.value = stored;
+    } else leadOn(stored);
     return null;
   }
 
@@ -169,7 +172,7 @@ export function useSaving(editor: Editor, opened: Stored) {
   async function hasArrived(sent: Workflow): Promise<boolean> {
     const stored = await fetchStored(workflowId.value);
     if (!isSame(spread(sent), stored.workflow)) return false;
-    origin.value = stored;
+    leadOn(stored, sent);
     return true;
   }
 
@@ -182,13 +185,13 @@ export function useSaving(editor: Editor, opened: Stored) {
     try {
       if (workflowId.value) {
         const stored = await modifyWorkflow(document, seen(), isSlow);
-        origin.value = { version: stored.currentVersion, digest: stored.currentDigest };
+        leadOn({ version: stored.currentVersion, digest: stored.currentDigest }, sent);
         enabled.value = stored.enabled;
         tellOfLostTools(stored.lostTools);
       } else {
         const created = await createWorkflow(document);
         ({ id: workflowId.value, enabled: enabled.value } = created);
-        origin.value = { version: 1, digest: created.currentDigest };
+        leadOn({ version: 1, digest: created.currentDigest }, sent);
       }
     } catch (error) {
       if (isOutdated(error)) return (await catchUp()) && store(workflow.value);
@@ -213,7 +216,7 @@ export function useSaving(editor: Editor, opened: Stored) {
     try {
       const created = await createWorkflow({ ...sent, workflowId: 0, uid: "", enabled: false, project });
       workflowId.value = created.id;
-      origin.value = { version: 1, digest: created.currentDigest };
+      leadOn({ version: 1, digest: created.currentDigest }, sent);
     } catch (error) {
       if (isRefusal(error, "unreachable")) unconfirmed.push(sent);
       throw error;
@@ -255,7 +258,7 @@ export function useSaving(editor: Editor, opened: Stored) {
 
   // The next save replaces that version.
   function overrule(stored: Stored) {
-    origin.value = stored;
+    leadOn(stored);
     saved.value = stored.workflow;
   }
 
@@ -304,7 +307,7 @@ export function useSaving(editor: Editor, opened: Stored) {
     });
     if (!done) return false;
     const stored = await fetchStored(workflowId.value);
-    origin.value = stored;
+    leadOn(stored);
     take(stored);
     return true;
   }
