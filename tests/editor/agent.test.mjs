@@ -66,6 +66,8 @@ test("a newcomer enters a key, has a workflow built, and calls it", async () => 
   await expectVisible(text("The provider refuses this key."));
   await page.getByLabel("API key", { exact: true }).fill(models.keys.glm);
   await button("Start").click();
+  // The server asks the model whether the key works.
+  await expectVisible(page.getByLabel("Write a message"));
 
   models.answer = build;
   models.title = "A greeting";
