@@ -4,7 +4,8 @@ import { kOpen } from "./torture_callers.mjs";
 import { waitingNodes } from "./waiting_nodes.mjs";
 
 export async function checkRuns(rows, told) {
-  const runs = await rows("select uid, name, status, end_at, workflow_output, trigger_data, error from {execution} e");
+  const columns = "uid, p_uid parent, name, status, end_at, workflow_output, trigger_data, error";
+  const runs = await rows(`select ${columns} from {execution} e`);
   const byUid = new Map(runs.map((run) => [run.uid, { ...run, starts: {} }]));
   assert.equal(byUid.size, runs.length, "a uid repeats");
   for (const uid of told.accepted.keys()) assert.ok(byUid.has(uid), `the accepted run ${uid} is lost`);
@@ -18,7 +19,9 @@ export async function checkRuns(rows, told) {
   for (const run of byUid.values()) {
     const planned = told.plans.get(run.name);
     if (!planned) {
-      assert.equal(run.status, "done", `${run.name} ${run.uid} ${run.error}`);
+      // Whatever ends a run that waits for a child stops the child, too.
+      const wasLeft = run.status === "stop" && ["stop", "error"].includes(byUid.get(run.parent)?.status);
+      assert.ok(run.status === "done" || wasLeft, `${run.name} ${run.uid} ${run.status} ${run.error}`);
       continue;
     }
     const call = run.name.includes("api") ? JSON.parse(run.trigger_data).Body.call : undefined;
